@@ -1,0 +1,73 @@
+#pragma once
+
+#include "core/Logger.h"
+#include "core/Ref.h"
+
+namespace quarvel {
+
+class ClsJsonObject;
+class DataBuffer;
+class _qvCharset;
+
+// The base of every class that JavaScript sees: a shared object with a lock, a log, and what all
+// classes have in common. Its methods follow one frame, MethodFrame.h.
+class ClsBase : public RefCountedObject {
+public:
+    // The object as text, for classes that have such a form.
+    virtual bool toString(XString& out);
+
+    bool get_LastMethodSuccess() const { return m_lastMethodSuccess.load(std::memory_order_relaxed); }
+    void put_LastMethodSuccess(bool success) { m_lastMethodSuccess.store(success, std::memory_order_relaxed); }
+    void get_LastErrorText(XString& out);
+    void get_LastErrorHtml(XString& out);
+    void get_LastErrorXml(XString& out);
+    bool get_VerboseLogging() const { return m_log.isVerbose(); }
+    void put_VerboseLogging(bool verbose) { m_log.setVerbose(verbose); }
+    void get_DebugLogFilePath(XString& out) const { m_log.getDebugLogFilePath(out); }
+    void put_DebugLogFilePath(const XString& path) { m_log.setDebugLogFilePath(path); }
+    void get_Version(XString& out) const;
+    void get_UncommonOptions(XString& out) const;
+    virtual void put_UncommonOptions(const XString& options);
+    int get_HeartbeatMs() const { return m_heartbeatMs; }
+    void put_HeartbeatMs(int ms) { m_heartbeatMs = ms; }
+    int get_PercentDoneScale() const { return m_percentDoneScale; }
+    void put_PercentDoneScale(int scale);
+    bool get_AbortCurrent() const { return m_log.abortRequested(); }
+    void put_AbortCurrent(bool abort) { m_log.requestAbort(abort); }
+    Ref<ClsJsonObject> LastJsonData();
+
+    _qvLogger& log() { return m_log; }
+
+    // The start of a method: clears the log, unless the object says otherwise, and opens a context with
+    // what a reader of the log wants to know first.
+    void enterContext(TextView method);
+    static void enterContextInLog(TextView method, LogBase& log);
+    static void logSuccessFailureToLog(bool success, LogBase& log);
+    void logSuccessFailureOwnLog(bool success) { logSuccessFailureToLog(success, m_log); }
+
+    // Text to bytes and back, by a charset's name, which may begin with "bom:", "bom-" or "no-bom-".
+    // Bytes are appended. A character that the charset lacks fails the conversion.
+    static bool prepInputString(const _qvCharset& charset, const XString& text, DataBuffer& out, bool wantBom,
+                                bool hint, LogBase& log);
+    static bool convertToBytesByCharsetName(TextView charset, const XString& text, DataBuffer& out, bool hint,
+                                            LogBase& log);
+    static bool convertToBytesByCharsetNameBom(TextView charset, const XString& text, DataBuffer& out, LogBase& log);
+    static bool convertToBytesCp(int codePage, bool preamble, const XString& text, DataBuffer& out, LogBase& log);
+    static bool bytesToTextByCharsetName(TextView charset, const DataBuffer& bytes, XString& out, LogBase& log);
+    static bool bytesToTextCp(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
+
+protected:
+    ClsBase() = default;
+    ~ClsBase() override = default;
+
+    bool m_clearLog = true;   // while off, a method adds to the log of the one before
+    bool m_inMethod = false;  // set by a method that must not run twice at once
+
+private:
+    _qvLogger m_log;
+    std::atomic<bool> m_lastMethodSuccess{true};
+    std::atomic<int> m_heartbeatMs{0};
+    std::atomic<int> m_percentDoneScale{100};
+};
+
+}  // namespace quarvel

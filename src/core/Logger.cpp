@@ -1,0 +1,137 @@
+#include "core/Logger.h"
+
+#include "platform/DebugFile.h"
+
+namespace quarvel {
+
+namespace {
+
+// A tag must serve as an element name in LastErrorXml.
+std::string cleanTag(TextView tag) {
+    std::string_view text = tag;
+    size_t from = text.find_first_not_of(" \t\r\n");
+    if (from == std::string_view::npos) return {};
+    std::string clean(text.substr(from, text.find_last_not_of(" \t\r\n") - from + 1));
+    for (char& c : clean)
+        if (c == ' ') c = '_';
+    return clean;
+}
+
+}  // namespace
+
+void _qvLogger::debugLine(size_t depth, TextView a, TextView b, TextView c) {
+    if (m_debugPath.empty()) return;
+    std::string line(4 * depth, ' ');
+    line.append(a.view()).append(b.view()).append(c.view()).append("\r\n");
+    platform::appendDebugLine(m_debugPath.c_str(), line);
+}
+
+bool _qvLogger::LogError(TextView text) {
+    if (isSilent() || text.isNone()) return true;
+    CritSecExitor lock(m_lock);
+    m_tree->logError(text);
+    debugLine(m_debugDepth, text);
+    return true;
+}
+
+bool _qvLogger::LogInfo(TextView text) {
+    if (isSilent() || text.isNone()) return true;
+    CritSecExitor lock(m_lock);
+    m_tree->logInfo(text);
+    debugLine(m_debugDepth, text);
+    return true;
+}
+
+bool _qvLogger::LogXml(TextView text) {
+    if (isSilent() || text.isNone()) return true;
+    CritSecExitor lock(m_lock);
+    m_tree->logXml(text);
+    return true;
+}
+
+bool _qvLogger::LogData(TextView tag, TextView value) {
+    if (isSilent()) return true;
+    std::string clean = cleanTag(tag);
+    if (clean.empty()) return false;
+    if (value.isNone()) value = "(NULL)";
+    CritSecExitor lock(m_lock);
+    m_tree->logData(clean, value);
+    debugLine(m_debugDepth, clean, ": ", value);
+    return true;
+}
+
+bool _qvLogger::EnterContext(TextView name) {
+    if (isSilent()) return true;
+    CritSecExitor lock(m_lock);
+    m_tree->enterContext(name, isVerbose());
+    debugLine(m_debugDepth++, name, ":");
+    return true;
+}
+
+bool _qvLogger::LeaveContext() {
+    if (isSilent()) return true;
+    CritSecExitor lock(m_lock);
+    uint32_t took = m_tree->leaveContext(isVerbose());
+    debugLine(m_debugDepth, "(leaveContext", took ? " " + std::to_string(took) + "ms)" : ")");
+    if (m_debugDepth) --m_debugDepth;
+    return true;
+}
+
+bool _qvLogger::ClearLog() {
+    CritSecExitor lock(m_lock);
+    m_tree->reset(m_rootTag);
+    m_debugDepth = 0;
+    return true;
+}
+
+void _qvLogger::LastErrorText(StringBuffer& out) {
+    CritSecExitor lock(m_lock);
+    out.weakClear();
+    m_tree->renderText(out);
+}
+
+void _qvLogger::LastErrorHtml(StringBuffer& out) {
+    CritSecExitor lock(m_lock);
+    out.weakClear();
+    m_tree->renderHtml(out);
+}
+
+void _qvLogger::LastErrorXml(StringBuffer& out) {
+    CritSecExitor lock(m_lock);
+    out.weakClear();
+    m_tree->renderXml(out);
+}
+
+void _qvLogger::getDebugLogFilePath(XString& out) const {
+    CritSecExitor lock(m_lock);
+    out.setFromUtf8(m_debugPath);
+}
+
+void _qvLogger::setDebugLogFilePath(const XString& path) {
+    CritSecExitor lock(m_lock);
+    m_debugPath = path.getUtf8();
+}
+
+void _qvLogger::DebugLogLine(TextView text) {
+    CritSecExitor lock(m_lock);
+    if (!text.isNone()) debugLine(0, text);
+}
+
+void _qvLogger::DebugLogData(TextView tag, TextView value) {
+    CritSecExitor lock(m_lock);
+    std::string clean = cleanTag(tag);
+    if (!clean.empty()) debugLine(0, clean, ": ", value.isNone() ? TextView("(NULL)") : value);
+}
+
+void _qvLogger::setRootTag(TextView tag) {
+    CritSecExitor lock(m_lock);
+    m_rootTag = std::string(tag);
+}
+
+void _qvLogger::takeErrorLog(_qvLogger& other) {
+    if (this == &other) return;
+    CritSecPairExitor lock(m_lock, other.m_lock);
+    m_tree = std::exchange(other.m_tree, std::make_unique<_qvErrorLog>());
+}
+
+}  // namespace quarvel

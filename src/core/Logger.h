@@ -1,0 +1,46 @@
+#pragma once
+
+#include "core/ErrorLog.h"
+#include "core/Lock.h"
+#include "core/LogBase.h"
+
+namespace quarvel {
+
+// The log that every API object owns: a tree for LastErrorText and its kin, and the same events as lines
+// of a file while DebugLogFilePath is set, written at once, so that a program that hangs leaves a trace.
+// It has a lock of its own: reading it never waits for the object's running method.
+class _qvLogger final : public LogBase {
+public:
+    bool LogError(TextView text) override;
+    bool LogInfo(TextView text) override;
+    bool LogXml(TextView text) override;
+    bool LogData(TextView tag, TextView value) override;
+    bool EnterContext(TextView name) override;
+    bool LeaveContext() override;
+    bool ClearLog() override;
+    void LastErrorText(StringBuffer& out) override;
+    void LastErrorHtml(StringBuffer& out) override;
+    void LastErrorXml(StringBuffer& out) override;
+
+    bool SaveXmlToFile(TextView path);
+    void getDebugLogFilePath(XString& out) const;
+    void setDebugLogFilePath(const XString& path);
+    // Lines for the debug file alone.
+    void DebugLogLine(TextView text);
+    void DebugLogData(TextView tag, TextView value);
+    // The name of the root after the next clearing.
+    void setRootTag(TextView tag);
+    // Takes the other's tree over and leaves it an empty one.
+    void takeErrorLog(_qvLogger& other);
+
+private:
+    void debugLine(size_t depth, TextView a, TextView b = {}, TextView c = {});
+
+    QuarvelCritSec m_lock;
+    std::unique_ptr<_qvErrorLog> m_tree = std::make_unique<_qvErrorLog>();
+    std::string m_rootTag = "QuarvelLog";
+    std::string m_debugPath;
+    size_t m_debugDepth = 0;
+};
+
+}  // namespace quarvel

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <exception>
+
+#include "core/ClsBase.h"
+
+namespace quarvel {
+
+// What every API method does around its work, on every way out:
+//
+//     bool ClsGzip::CompressFile(const XString& in, const XString& out, ProgressEvent* progress) {
+//         MethodFrame frame(*this, "CompressFile");     // locks, clears the log, opens its context
+//         ProgressMonitor monitor(*this, progress);
+//         return frame.finish(gzipFile(in, out, &monitor, frame.log()));   // "Success." or "Failed."
+//     }
+//
+// A method that is left by an exception logs it as its failure.
+class MethodFrame {
+public:
+    MethodFrame(ClsBase& object, TextView method);
+    ~MethodFrame();
+
+    _qvLogger& log() { return m_object.log(); }
+    // Logs the outcome and gives it back.
+    bool finish(bool success) {
+        m_object.logSuccessFailureOwnLog(success);
+        return success;
+    }
+
+private:
+    CritSecExitor m_lock;
+    ClsBase& m_object;
+    int m_exceptions = std::uncaught_exceptions();
+};
+
+}  // namespace quarvel

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+
+#include "core/ProgressEvent.h"
+#include "core/TextView.h"
+
+namespace quarvel {
+
+class ClsBase;
+class LogBase;
+
+// What an engine tells of its progress, and where it asks in its loops whether to stop. The monitor turns
+// amounts into a percentage, tells the listener when that rises, asks it at the object's heartbeat while it
+// stands still, and remembers an abort: once seen, every later question is answered "stop".
+class ProgressMonitor {
+public:
+    // For one call of an API method. Nobody may listen.
+    ProgressMonitor(const ClsBase& object, ProgressEvent* listener, int64_t total = 0);
+    ProgressMonitor(ProgressEvent* listener, uint32_t heartbeatMs, uint32_t percentDoneScale, int64_t total);
+
+    // Starts anew with this total amount.
+    void progressReset(int64_t total);
+    void addToTotal(int64_t amount) { m_total += amount > 0 ? amount : 0; }
+    // Adds an amount that was done. True: stop.
+    bool consumeProgress(int64_t amount, LogBase& log);
+    bool consumeProgressForced(int64_t amount, LogBase& log);
+    void consumeProgressNoAbort(int64_t amount, LogBase& log);
+    void consumeRemaining(LogBase& log);
+    bool setAmountConsumed(int64_t amount, LogBase& log);
+    int64_t getConsumed() const { return m_consumed; }
+    int64_t getRemaining() const { return m_total - m_consumed; }
+
+    // True: stop. An engine asks in every loop.
+    bool abortCheck(LogBase& log);
+    // True when an abort was seen or is wished; asks nobody.
+    bool isAborted(LogBase& log);
+    void clearAbort();
+
+    void progressInfo(const char* name, const char* value);
+    void progressInfoInt(const char* name, int64_t value);
+    void reservedEvent6(const char* text);
+    ProgressEvent& getProgressEvent() { return *m_listener; }
+
+    bool accountingSuspended = false;  // amounts are not counted
+    bool heartbeatSuspended = false;   // consumeProgress asks nobody
+    bool holdFinalPercent = false;     // the last percentage waits for consumeRemaining
+
+private:
+    uint32_t percentOf(int64_t consumed) const;
+    bool reportRise(uint32_t before, uint32_t after);
+
+    ProgressEvent m_nobody;
+    ProgressEvent* m_listener;
+    uint32_t m_heartbeatMs;
+    uint32_t m_scale;
+    int64_t m_total = 0;
+    int64_t m_consumed = 0;
+    uint32_t m_lastPercent = 0;
+    uint32_t m_lastEventTick;
+    uint32_t m_lastHeartbeatTick = 0;
+    bool m_aborted = false;
+};
+
+}  // namespace quarvel

@@ -1,0 +1,110 @@
+#include "core/Unicode.h"
+
+#include <cstdint>
+
+namespace quarvel {
+
+namespace {
+
+constexpr char32_t replacement = 0xFFFD;
+
+// The length of the valid character at a place, with its value, or 0.
+size_t validCharacter(const char* at, const char* end, char32_t& value) {
+    auto byte = [&](size_t i) { return uint8_t(at[i]); };
+    auto continues = [&](size_t i) { return at + i < end && (byte(i) & 0xC0) == 0x80; };
+    uint8_t lead = byte(0);
+    if (lead < 0x80) return (value = lead, 1);
+    if (lead >= 0xC2 && lead < 0xE0 && continues(1)) return (value = (lead & 0x1F) << 6 | (byte(1) & 0x3F), 2);
+    if (lead >= 0xE0 && lead < 0xF0 && continues(1) && continues(2)) {
+        value = char32_t(lead & 0x0F) << 12 | char32_t(byte(1) & 0x3F) << 6 | (byte(2) & 0x3F);
+        return value >= 0x800 && (value < 0xD800 || value > 0xDFFF) ? 3 : 0;
+    }
+    if (lead >= 0xF0 && lead < 0xF5 && continues(1) && continues(2) && continues(3)) {
+        value = char32_t(lead & 0x07) << 18 | char32_t(byte(1) & 0x3F) << 12 | char32_t(byte(2) & 0x3F) << 6 |
+                (byte(3) & 0x3F);
+        return value >= 0x10000 && value <= 0x10FFFF ? 4 : 0;
+    }
+    return 0;
+}
+
+}  // namespace
+
+char32_t nextUtf8(const char*& at, const char* end) {
+    char32_t value;
+    size_t length = validCharacter(at, end, value);
+    at += length ? length : 1;
+    return length ? value : replacement;
+}
+
+size_t encodeUtf8(char32_t c, char* out) {
+    if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = replacement;
+    if (c < 0x80) return (out[0] = char(c), 1);
+    if (c < 0x800) return (out[0] = char(0xC0 | c >> 6), out[1] = char(0x80 | (c & 0x3F)), 2);
+    if (c < 0x10000) {
+        out[0] = char(0xE0 | c >> 12);
+        out[1] = char(0x80 | (c >> 6 & 0x3F));
+        out[2] = char(0x80 | (c & 0x3F));
+        return 3;
+    }
+    out[0] = char(0xF0 | c >> 18);
+    out[1] = char(0x80 | (c >> 12 & 0x3F));
+    out[2] = char(0x80 | (c >> 6 & 0x3F));
+    out[3] = char(0x80 | (c & 0x3F));
+    return 4;
+}
+
+void appendUtf8(char32_t c, std::string& out) {
+    char bytes[4];
+    out.append(bytes, encodeUtf8(c, bytes));
+}
+
+std::u16string utf8ToUtf16(std::string_view text) {
+    std::u16string out;
+    out.reserve(text.size());
+    for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+        char32_t c = nextUtf8(at, end);
+        if (c >= 0x10000) {
+            out += char16_t(0xD7C0 + (c >> 10));
+            c = 0xDC00 | (c & 0x3FF);
+        }
+        out += char16_t(c);
+    }
+    return out;
+}
+
+std::string utf16ToUtf8(std::u16string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t i = 0; i < text.size(); ++i) {
+        char32_t c = text[i];
+        bool pair = (c & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
+        if (pair) c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+        appendUtf8(c, out);
+    }
+    return out;
+}
+
+size_t countUtf16Units(std::string_view utf8) {
+    size_t units = 0;
+    for (const char *at = utf8.data(), *end = at + utf8.size(); at < end;)
+        units += nextUtf8(at, end) >= 0x10000 ? 2 : 1;
+    return units;
+}
+
+size_t utf8OffsetOfUnit(std::string_view utf8, size_t unit) {
+    const char *at = utf8.data(), *end = at + utf8.size();
+    for (size_t units = 0; at < end && units < unit;) units += nextUtf8(at, end) >= 0x10000 ? 2 : 1;
+    return size_t(at - utf8.data());
+}
+
+bool isValidUtf8Text(std::string_view text) {
+    char32_t value;
+    for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+        size_t length = validCharacter(at, end, value);
+        if (!length) return false;
+        at += length;
+    }
+    return true;
+}
+
+}  // namespace quarvel

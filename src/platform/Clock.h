@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstdint>
+
+namespace quarvel::platform {
+
+// Milliseconds of a clock that never goes back, modulo 2^32: for measuring, not for telling the time.
+uint32_t tickCount();
+
+}  // namespace quarvel::platform
