@@ -64,7 +64,8 @@ public:
     // Takes the other's memory and leaves it empty; a borrowed block is copied.
     void takeDb(DataBuffer& other);
     void takeSb(StringBuffer& text);
-    void exchangeData(DataBuffer& other) { m_store.swap(other.m_store); }
+    // The same, and leaves the other this buffer's former memory for reuse.
+    void exchangeData(DataBuffer& other);
     ByteStore& store() { return m_store; }
 
     // Appending

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/AsciiCase.h"
+#include "core/Memory.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
 
@@ -68,31 +69,8 @@ size_t StringBuffer::countCharOccurrences(uint8_t c) const {
     return size_t(std::count(view().begin(), view().end(), char(c)));
 }
 
-// "*" stands for any run of bytes, also none. An empty text matches the pattern of "*" alone, an empty pattern
-// the empty text.
 bool StringBuffer::matchesWildcard(TextView pattern, bool caseSensitive) const {
-    if (pattern.isNone()) return false;
-    std::string_view text = view(), rest = pattern;
-    auto same = [&](std::string_view a, std::string_view b) {
-        return caseSensitive ? a == b : equalIgnoringCase(a, b);
-    };
-    size_t star = rest.find('*');
-    if (star == npos) return same(text, rest);
-    if (!same(text.substr(0, star), rest.substr(0, star))) return false;
-    text.remove_prefix(star);
-    rest.remove_prefix(star);
-    while (true) {
-        rest.remove_prefix(std::min(rest.find_first_not_of('*'), rest.size()));
-        if (rest.empty()) return true;
-        star = rest.find('*');
-        std::string_view segment = rest.substr(0, star);
-        if (star == npos)
-            return text.size() >= segment.size() && same(text.substr(text.size() - segment.size()), segment);
-        size_t at = caseSensitive ? text.find(segment) : findIgnoringCase(text, segment);
-        if (at == npos) return false;
-        text.remove_prefix(at + segment.size());
-        rest.remove_prefix(star);
-    }
+    return quarvel::matchesWildcard(*this, pattern, caseSensitive);
 }
 
 bool StringBuffer::getBetween(TextView start, TextView end, StringBuffer& out) const {
