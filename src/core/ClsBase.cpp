@@ -73,6 +73,11 @@ void ClsBase::logSuccessFailureToLog(bool success, LogBase& log) {
         log.LogError("Failed.");
 }
 
+void ClsBase::logSuccessFailure(TextView method, bool success) {
+    MethodFrame frame(*this, method);
+    frame.finish(success);
+}
+
 MethodFrame::MethodFrame(ClsBase& object, TextView method) : m_lock(object), m_object(object) {
     m_object.enterContext(method);
 }

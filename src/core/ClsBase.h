@@ -15,6 +15,8 @@ class ClsBase : public RefCountedObject {
 public:
     // The object as text, for classes that have such a form.
     virtual bool toString(XString& out);
+    // The memory that the object's content takes, so that the garbage collector knows what it would free.
+    virtual size_t getHeapSize() const { return 0; }
 
     bool get_LastMethodSuccess() const { return m_lastMethodSuccess.load(std::memory_order_relaxed); }
     void put_LastMethodSuccess(bool success) { m_lastMethodSuccess.store(success, std::memory_order_relaxed); }
@@ -44,6 +46,8 @@ public:
     static void enterContextInLog(TextView method, LogBase& log);
     static void logSuccessFailureToLog(bool success, LogBase& log);
     void logSuccessFailureOwnLog(bool success) { logSuccessFailureToLog(success, m_log); }
+    // Makes the log say that this method succeeded or failed, and nothing else.
+    void logSuccessFailure(TextView method, bool success);
 
     // Text to bytes and back, by a charset's name, which may begin with "bom:", "bom-" or "no-bom-".
     // Bytes are appended. A character that the charset lacks fails the conversion.

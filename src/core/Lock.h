@@ -15,6 +15,7 @@ public:
 
     void enterCriticalSection() const { m_mutex.lock(); }
     void leaveCriticalSection() const { m_mutex.unlock(); }
+    bool tryEnterCriticalSection() const { return m_mutex.try_lock(); }
 
 private:
     mutable std::recursive_mutex m_mutex;

@@ -1,7 +1,328 @@
 #include "frame/Frame.h"
 
-namespace quarvel::frame {
+#include <cstdlib>
+#include <string>
 
-void setUp(v8::Local<v8::Object>, v8::Local<v8::Context>) {}
+#include "frame/Convert.h"
+#include "frame/JsProgress.h"
+#include "frame/TaskRun.h"
 
-}  // namespace quarvel::frame
+namespace quarvel {
+
+// The bindings of all classes, listed by the build from the files of src/bind.
+#define CLASS(binding) extern const ClassBinding binding;
+#include "Classes.inc"
+#undef CLASS
+
+namespace frame {
+
+using namespace v8;
+
+namespace {
+
+constexpr const ClassBinding* classes[] = {
+#define CLASS(binding) &binding,
+#include "Classes.inc"
+#undef CLASS
+};
+
+template <void (ClsBase::*getter)(XString&)>
+void textGetter(ClsBase& object, const Arguments&, Result& result, ProgressEvent*) {
+    XString text;
+    (object.*getter)(text);
+    result.value = std::move(text);
+    result.success = true;
+}
+template <void (ClsBase::*getter)(XString&) const>
+void textGetter(ClsBase& object, const Arguments&, Result& result, ProgressEvent*) {
+    XString text;
+    (object.*getter)(text);
+    result.value = std::move(text);
+    result.success = true;
+}
+template <bool (ClsBase::*getter)() const>
+void flagGetter(ClsBase& object, const Arguments&, Result& result, ProgressEvent*) {
+    result.value = (object.*getter)();
+    result.success = true;
+}
+template <void (ClsBase::*setter)(bool)>
+void flagSetter(ClsBase& object, const Arguments& arguments, Result&, ProgressEvent*) {
+    (object.*setter)(arguments.at<bool>(0));
+}
+void debugPathSetter(ClsBase& object, const Arguments& arguments, Result&, ProgressEvent*) {
+    object.put_DebugLogFilePath(arguments.at<XString>(0));
+}
+
+constexpr Param flagParam{Kind::boolean}, textParam{Kind::text};
+constexpr Member successMember = {"LastMethodSuccess",
+                                  flagGetter<&ClsBase::get_LastMethodSuccess>,
+                                  flagSetter<&ClsBase::put_LastMethodSuccess>,
+                                  &flagParam,
+                                  1,
+                                  isProperty,
+                                  flagParam};
+constexpr Member logMembers[] = {
+    {"LastErrorText", textGetter<&ClsBase::get_LastErrorText>, nullptr, nullptr, 0, isProperty, textParam},
+    {"LastErrorHtml", textGetter<&ClsBase::get_LastErrorHtml>, nullptr, nullptr, 0, isProperty, textParam},
+    {"LastErrorXml", textGetter<&ClsBase::get_LastErrorXml>, nullptr, nullptr, 0, isProperty, textParam},
+    {"VerboseLogging", flagGetter<&ClsBase::get_VerboseLogging>, flagSetter<&ClsBase::put_VerboseLogging>, &flagParam,
+     1, isProperty, flagParam},
+    {"DebugLogFilePath", textGetter<&ClsBase::get_DebugLogFilePath>, debugPathSetter, &textParam, 1, isProperty,
+     textParam},
+    {"Version", textGetter<&ClsBase::get_Version>, nullptr, nullptr, 0, isProperty, textParam},
+};
+
+template <class Info>
+MemberData& dataOf(const Info& info) {
+    return *static_cast<MemberData*>(info.Data().template As<External>()->Value());
+}
+
+struct ReadArguments {
+    Arguments arguments;
+    std::vector<std::shared_ptr<BackingStore>> memory;  // of Buffers, held for as long as the call lasts
+};
+
+bool readAll(const MemberData& data, const FunctionCallbackInfo<Value>& info, ReadArguments& read) {
+    if (info.Length() != data.member.paramCount) {
+        throwTypeError(info.GetIsolate(), "Wrong number of arguments");
+        return false;
+    }
+    read.arguments.reserve(data.member.paramCount);
+    for (int i = 0; i < data.member.paramCount; ++i)
+        if (!readArgument(data.environment, data.member.params[i], info[i], read.arguments, read.memory)) return false;
+    return true;
+}
+
+void callGuarded(Thunk thunk, ClsBase& object, const Arguments& arguments, Result& result, ProgressEvent* progress) {
+    try {
+        thunk(object, arguments, result, progress);
+    } catch (const std::exception&) {
+        result = {};  // memory ran out, say; the method's log says that it failed
+    }
+}
+
+// Whether a method that is running, and has called JavaScript, works on one of these objects.
+bool isBusy(const Environment& environment, const ClsBase& object, const Arguments& arguments) {
+    auto running = [&](const ClsBase* one) {
+        for (const ClsBase* busy : environment.running)
+            if (busy == one) return true;
+        return false;
+    };
+    if (environment.running.empty()) return false;
+    if (running(&object)) return true;
+    for (auto& value : arguments.values())
+        if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument && running(argument->get()))
+            return true;
+    return false;
+}
+
+void callMethod(const FunctionCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    Environment& environment = data.environment;
+    Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    Ref<ClsBase> object = wrapper->object;
+    object->put_LastMethodSuccess(false);
+    ReadArguments read;
+    if (!readAll(data, info, read)) return;
+
+    Result result;
+    JsProgressEvent progress(environment, info.Holder());
+    if (!isBusy(environment, *object, read.arguments)) {
+        bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
+        size_t before = environment.running.size();
+        if (listens) {
+            environment.running.push_back(object.get());
+            for (auto& value : read.arguments.values())
+                if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument)
+                    environment.running.push_back(argument->get());
+        }
+        callGuarded(data.member.call, *object, read.arguments, result, listens ? &progress : nullptr);
+        environment.running.resize(before);
+    }
+    if (progress.hasThrown()) {
+        object->put_LastMethodSuccess(false);
+        return progress.rethrow();
+    }
+    Local<Value> value;
+    if (!makeValue(environment, data.member, result, *object).ToLocal(&value)) return;
+    if (!(data.member.flags & setsSuccessItself)) object->put_LastMethodSuccess(hasSucceeded(data.member, result));
+    environment.reportSize(*wrapper);
+    info.GetReturnValue().Set(value);
+}
+
+void callAsync(const FunctionCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    Environment& environment = data.environment;
+    Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    Ref<ClsBase> object = wrapper->object;
+    object->put_LastMethodSuccess(false);
+    ReadArguments read;
+    if (!readAll(data, info, read)) return;
+    auto task = makeRef<ClsTask>(object, data.binding, data.member, std::move(read.arguments));
+    // The log of a method that is running stays with that method.
+    if (!isBusy(environment, *object, {}) && object->tryEnterCriticalSection()) {
+        object->logSuccessFailure(data.member.name, true);
+        object->leaveCriticalSection();
+    }
+    Local<Value> value;
+    if (environment.makeObject(&classKey<ClsTask>, std::move(task)).ToLocal(&value)) info.GetReturnValue().Set(value);
+}
+
+void getProperty(Local<Name>, const PropertyCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    Ref<ClsBase> object = wrapper->object;
+    Result result;
+    callGuarded(data.member.call, *object, {}, result, nullptr);
+    Local<Value> value;
+    if (makeValue(data.environment, data.member, result, *object).ToLocal(&value)) info.GetReturnValue().Set(value);
+}
+
+void setProperty(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
+    MemberData& data = dataOf(info);
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    Ref<ClsBase> object = wrapper->object;
+    ReadArguments read;
+    if (!readArgument(data.environment, data.member.params[0], value, read.arguments, read.memory)) return;
+    Result result;
+    callGuarded(data.member.put, *object, read.arguments, result, nullptr);
+}
+
+// Task.Run and TaskChain.Run: with a function on the worker pool, else at once.
+void runTask(const FunctionCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    Ref<_clsTaskBase> task(static_cast<_clsTaskBase*>(wrapper->object.get()));
+    if (info.Length() && info[0]->IsFunction()) {
+        TaskRun::start(data.environment, data.binding, std::move(task), info[0].As<Function>());
+        info.GetReturnValue().Set(true);
+    } else {
+        info.GetReturnValue().Set(task->RunSynchronously());
+    }
+}
+
+// LoadTaskCaller and LoadTaskResult: from now on the JavaScript object stands for what the task holds.
+template <Ref<ClsBase> (ClsTask::*get)(const void*)>
+void loadFromTask(const FunctionCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    if (!wrapper) return;
+    wrapper->object->put_LastMethodSuccess(false);
+    ReadArguments read;
+    if (!readAll(data, info, read)) return;
+    auto& task = static_cast<ClsTask&>(*read.arguments.at<Ref<ClsBase>>(0));
+    Ref<ClsBase> held = (task.*get)(data.binding.key);
+    if (held) {
+        wrapper->object = held;
+        held->put_LastMethodSuccess(true);
+    }
+    info.GetReturnValue().Set(bool(held));
+}
+
+constexpr Param taskParam{Kind::object, false, &classKey<ClsTask>};
+constexpr Member runMember = {"Run", nullptr, nullptr, nullptr, 0, plain, flagParam};
+constexpr Member loadCallerMember = {"LoadTaskCaller", nullptr, nullptr, &taskParam, 1, plain, flagParam};
+constexpr Member loadResultMember = {"LoadTaskResult", nullptr, nullptr, &taskParam, 1, plain, flagParam};
+
+void construct(const FunctionCallbackInfo<Value>& info) {
+    MemberData& data = dataOf(info);
+    if (!info.IsConstructCall()) {
+        Local<Value> value;
+        if (data.environment.makeObject(data.binding.key, nullptr).ToLocal(&value)) info.GetReturnValue().Set(value);
+        return;
+    }
+    Ref<ClsBase> native = data.environment.takeAdopted();
+    data.environment.wrap(info.This(), data.binding, native ? std::move(native) : data.binding.create());
+}
+
+class ClassSetup {
+public:
+    ClassSetup(Environment& environment, const ClassBinding& binding)
+        : m_environment(environment),
+          m_isolate(environment.isolate()),
+          m_binding(binding),
+          m_template(FunctionTemplate::New(m_isolate, construct, dataFor(successMember))),
+          m_signature(Signature::New(m_isolate, m_template)) {
+        m_template->SetClassName(internalized(m_isolate, binding.name));
+        m_template->InstanceTemplate()->SetInternalFieldCount(1);
+        environment.setClassTemplate(binding.key, m_template);
+    }
+
+    void addMembers() {
+        addProperty(successMember);
+        if (!(m_binding.flags & withoutLog))
+            for (auto& member : logMembers) addProperty(member);
+        for (size_t i = 0; i < m_binding.memberCount; ++i) {
+            const Member& member = m_binding.members[i];
+            if (member.flags & isProperty) {
+                addProperty(member);
+                continue;
+            }
+            addMethod(member.name, callMethod, member);
+            if (member.flags & withAsync) addMethod((std::string(member.name) + "Async").c_str(), callAsync, member);
+        }
+        if (m_binding.flags & runsAsTask) addMethod("Run", runTask, runMember);
+        if (m_binding.flags & withTaskCaller)
+            addMethod("LoadTaskCaller", loadFromTask<&ClsTask::GetCallerObject>, loadCallerMember);
+        if (m_binding.flags & withTaskResult)
+            addMethod("LoadTaskResult", loadFromTask<&ClsTask::GetResultObject>, loadResultMember);
+        if (m_binding.flags & withEvents)
+            for (auto* name : eventNames)
+                m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, name), getEventFunction,
+                                                            setEventFunction, External::New(m_isolate, &m_environment));
+    }
+
+    Local<Function> constructor(Local<Context> context) { return m_template->GetFunction(context).ToLocalChecked(); }
+
+private:
+    Local<External> dataFor(const Member& member) {
+        return External::New(m_isolate, m_environment.keep(m_binding, member));
+    }
+    void addProperty(const Member& member) {
+        m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, member.name), getProperty,
+                                                    member.put ? setProperty : nullptr, dataFor(member));
+    }
+    void addMethod(const char* name, FunctionCallback callback, const Member& member) {
+        auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);
+        function->SetClassName(internalized(m_isolate, name));
+        m_template->PrototypeTemplate()->Set(internalized(m_isolate, name), function);
+    }
+
+    Environment& m_environment;
+    Isolate* m_isolate;
+    const ClassBinding& m_binding;
+    Local<FunctionTemplate> m_template;
+    Local<Signature> m_signature;
+};
+
+void stopTasks(const FunctionCallbackInfo<Value>& info) {
+    static_cast<Environment*>(info.Data().As<External>()->Value())->stopRuns();
+}
+
+}  // namespace
+
+void setUp(Local<Object> exports, Local<Context> context) {
+    Environment& environment = Environment::create(context);
+    Isolate* isolate = environment.isolate();
+    bool testing = std::getenv("QUARVEL_TEST_CLASSES");
+    for (auto* binding : classes) {
+        if (binding->flags & forTests && !testing) continue;
+        HandleScope scope(isolate);
+        ClassSetup setup(environment, *binding);
+        setup.addMembers();
+        exports->Set(context, internalized(isolate, binding->name), setup.constructor(context)).Check();
+    }
+    // For index.js alone: a process that ends must not wait for its tasks.
+    auto stop = Function::New(context, stopTasks, External::New(isolate, &environment)).ToLocalChecked();
+    exports
+        ->DefineOwnProperty(context, Symbol::For(isolate, internalized(isolate, "quarvel.stopTasks")), stop, DontEnum)
+        .Check();
+}
+
+}  // namespace frame
+}  // namespace quarvel

@@ -1,5 +1,6 @@
 #include "platform/Clock.h"
 
+#include <cerrno>
 #include <ctime>
 
 namespace quarvel::platform {
@@ -8,6 +9,12 @@ uint32_t tickCount() {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     return uint32_t(uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000);
+}
+
+void sleepMs(uint32_t ms) {
+    timespec left{time_t(ms / 1000), long(ms % 1000) * 1000000};
+    while (nanosleep(&left, &left) != 0 && errno == EINTR) {
+    }
 }
 
 }  // namespace quarvel::platform

@@ -1,0 +1,180 @@
+#include "frame/Convert.h"
+
+#include <node_buffer.h>
+
+#include <climits>
+#include <cmath>
+#include <cstdlib>
+
+namespace quarvel::frame {
+
+using namespace v8;
+
+namespace {
+
+bool readText(Isolate* isolate, Local<Value> value, Arguments& arguments) {
+    Local<String> string;
+    if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
+    StringBuffer text;
+    auto size = size_t(string->Utf8Length(isolate));
+    char* to = reinterpret_cast<char*>(text.store().makeRoom(size));
+    string->WriteUtf8(isolate, to, int(size), nullptr, String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
+    text.store().setSize(size);
+    arguments.add(XString()).takeUtf8Sb(text);
+    return true;
+}
+
+bool readBytes(Isolate* isolate, Local<Value> value, Arguments& arguments,
+               std::vector<std::shared_ptr<BackingStore>>& holder) {
+    if (!value->IsUint8Array()) {
+        throwTypeError(isolate, "Buffer expected");
+        return false;
+    }
+    auto array = value.As<Uint8Array>();
+    DataBuffer& bytes = arguments.add(DataBuffer());
+    if (array->ByteLength() == 0) return true;
+    holder.push_back(array->Buffer()->GetBackingStore());
+    bytes.borrowData(static_cast<uint8_t*>(holder.back()->Data()) + array->ByteOffset(), array->ByteLength());
+    return true;
+}
+
+bool readObject(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments) {
+    if (param.optional && value->IsNullOrUndefined()) {
+        arguments.add(Ref<ClsBase>());
+        return true;
+    }
+    Wrapper* wrapper = environment.unwrap(param.cls, value);
+    if (!wrapper) {
+        throwTypeError(environment.isolate(), "Null object argument");
+        return false;
+    }
+    arguments.add(wrapper->object);
+    return true;
+}
+
+bool readDate(Isolate* isolate, Local<Value> value, Arguments& arguments) {
+    double ms;
+    if (!value->NumberValue(isolate->GetCurrentContext()).To(&ms)) return false;
+    if (!std::isfinite(ms) || std::fabs(ms) > 8.64e15) {
+        throwTypeError(isolate, "Invalid Date");
+        return false;
+    }
+    arguments.add(DateValue{int64_t(ms / 1000)});
+    return true;
+}
+
+MaybeLocal<Value> makeText(Isolate* isolate, const XString& text) {
+    size_t size = text.getSizeUtf8();
+    if (text.is7bit()) {
+        if (size > size_t(String::kMaxLength)) return {};
+        auto bytes = reinterpret_cast<const uint8_t*>(text.getUtf8());
+        return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(size)).FromMaybe(Local<String>());
+    }
+    if (size > INT_MAX || text.getNumChars() > size_t(String::kMaxLength)) return {};
+    return String::NewFromUtf8(isolate, text.getUtf8(), NewStringType::kNormal, int(size)).FromMaybe(Local<String>());
+}
+
+MaybeLocal<Object> makeBuffer(Isolate* isolate, DataBuffer& bytes) {
+    constexpr size_t worthHandingOver = 4096;
+    size_t size = bytes.getSize();
+    if (size > node::Buffer::kMaxLength) return {};
+    if (size < worthHandingOver || bytes.isBorrowed())
+        return node::Buffer::Copy(isolate, reinterpret_cast<const char*>(std::as_const(bytes).getData()), size);
+    auto* held = new DataBuffer(std::move(bytes));
+    held->minimizeMemory();
+    return node::Buffer::New(
+        isolate, reinterpret_cast<char*>(held->getData()), size,
+        [](char*, void* hint) { delete static_cast<DataBuffer*>(hint); }, held);
+}
+
+Local<Value> failureValue(Isolate* isolate, const Member& member) {
+    switch (member.result.kind) {
+        case Kind::none:
+            return Undefined(isolate);
+        case Kind::boolean:
+            return False(isolate);
+        case Kind::integer:
+        case Kind::unsignedInteger:
+        case Kind::integer64:
+        case Kind::number:
+            return Integer::New(isolate, member.flags & succeedsUnlessNegative ? -1 : 0);
+        case Kind::bytes:
+            return node::Buffer::New(isolate, 0).ToLocalChecked();
+        case Kind::text:
+            if (member.flags & isProperty) return String::Empty(isolate);
+            [[fallthrough]];
+        default:
+            return Null(isolate);
+    }
+}
+
+}  // namespace
+
+bool readArgument(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments,
+                  std::vector<std::shared_ptr<BackingStore>>& holder) {
+    Isolate* isolate = environment.isolate();
+    Local<Context> context = isolate->GetCurrentContext();
+    switch (param.kind) {
+        case Kind::boolean:
+            arguments.add(value->BooleanValue(isolate));
+            return true;
+        case Kind::integer:
+        case Kind::unsignedInteger: {
+            int32_t number;
+            if (!value->Int32Value(context).To(&number)) return false;
+            arguments.add(int64_t(number));
+            return true;
+        }
+        case Kind::integer64: {
+            int64_t number;
+            if (!value->IntegerValue(context).To(&number)) return false;
+            arguments.add(number);
+            return true;
+        }
+        case Kind::number: {
+            double number;
+            if (!value->NumberValue(context).To(&number)) return false;
+            arguments.add(number);
+            return true;
+        }
+        case Kind::text:
+            return readText(isolate, value, arguments);
+        case Kind::bytes:
+            return readBytes(isolate, value, arguments, holder);
+        case Kind::date:
+            return readDate(isolate, value, arguments);
+        case Kind::object:
+            return readObject(environment, param, value, arguments);
+        case Kind::none:
+            break;
+    }
+    return false;
+}
+
+MaybeLocal<Value> makeValue(Environment& environment, const Member& member, Result& result, ClsBase& object) {
+    Isolate* isolate = environment.isolate();
+    bool delivered = result.success || member.result.kind == Kind::bytes || member.flags & isProperty;
+    if (auto* truth = std::get_if<bool>(&result.value)) return Boolean::New(isolate, *truth);
+    if (auto* number = std::get_if<int64_t>(&result.value)) return Number::New(isolate, double(*number));
+    if (auto* number = std::get_if<double>(&result.value)) return Number::New(isolate, *number);
+    if (!delivered) return failureValue(isolate, member);
+
+    MaybeLocal<Value> made;
+    if (auto* text = std::get_if<XString>(&result.value)) {
+        made = makeText(isolate, *text);
+    } else if (auto* bytes = std::get_if<DataBuffer>(&result.value)) {
+        made = makeBuffer(isolate, *bytes).FromMaybe(Local<Object>());
+    } else if (auto* date = std::get_if<DateValue>(&result.value)) {
+        return Date::New(isolate->GetCurrentContext(), double(date->seconds) * 1000);
+    } else if (auto* made = std::get_if<Ref<ClsBase>>(&result.value); made && *made) {
+        return environment.makeObject(member.result.cls, *made);
+    } else {
+        return failureValue(isolate, member);
+    }
+    if (!made.IsEmpty()) return made;
+    result.success = false;
+    object.log().LogError("The result is too large for the host.");
+    return failureValue(isolate, member);
+}
+
+}  // namespace quarvel::frame

@@ -1,0 +1,56 @@
+#include "frame/TaskRun.h"
+
+#include "frame/Environment.h"
+
+namespace quarvel::frame {
+
+using namespace v8;
+
+TaskRun::TaskRun(Environment& environment, const ClassBinding& binding, Ref<_clsTaskBase> task,
+                 Local<Function> callback)
+    : m_environment(environment),
+      m_binding(binding),
+      m_task(std::move(task)),
+      m_callback(environment.isolate(), callback),
+      m_resource(environment.isolate(), Object::New(environment.isolate()), "quarvel.Task") {
+    m_request.data = this;
+}
+
+void TaskRun::start(Environment& environment, const ClassBinding& binding, Ref<_clsTaskBase> task,
+                    Local<Function> callback) {
+    auto* run = new TaskRun(environment, binding, std::move(task), callback);
+    environment.addRun(run);
+    uv_queue_work(
+        node::GetCurrentEventLoop(environment.isolate()), &run->m_request,
+        [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->work(); },
+        [](uv_work_t* request, int) { static_cast<TaskRun*>(request->data)->complete(); });
+}
+
+void TaskRun::stop() {
+    m_stopped = true;
+    m_task->Cancel();
+}
+
+void TaskRun::work() {
+    if (!m_stopped) m_task->RunSynchronously();
+}
+
+void TaskRun::complete() {
+    Environment& environment = m_environment;
+    environment.removeRun(this);
+    {
+        std::unique_ptr<TaskRun> self(this);
+        Isolate* isolate = environment.isolate();
+        HandleScope scope(isolate);
+        if (!environment.isClosing()) {
+            Local<Function> callback = m_callback.Get(isolate);
+            Context::Scope context(callback->GetCreationContextChecked());
+            Local<Value> argument;
+            if (environment.makeObject(m_binding.key, m_task).ToLocal(&argument))
+                (void)m_resource.MakeCallback(callback, 1, &argument);
+        }
+    }
+    environment.finishIfClosing();
+}
+
+}  // namespace quarvel::frame

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <node.h>
+#include <uv.h>
+
+#include "api/Task.h"
+
+namespace quarvel::frame {
+
+class Environment;
+
+// One run of a task, or a chain, on the host's worker pool, and then the call of the function that waits for it.
+class TaskRun {
+public:
+    static void start(Environment& environment, const ClassBinding& binding, Ref<_clsTaskBase> task,
+                      v8::Local<v8::Function> callback);
+
+    // Stops the task as soon as it can; one that waits in the pool will not begin.
+    void stop();
+
+private:
+    TaskRun(Environment& environment, const ClassBinding& binding, Ref<_clsTaskBase> task,
+            v8::Local<v8::Function> callback);
+    void work();
+    void complete();
+
+    uv_work_t m_request;
+    Environment& m_environment;
+    const ClassBinding& m_binding;
+    Ref<_clsTaskBase> m_task;
+    v8::Global<v8::Function> m_callback;
+    node::AsyncResource m_resource;  // runs the callback where promises and AsyncLocalStorage expect it
+    std::atomic<bool> m_stopped{false};
+};
+
+}  // namespace quarvel::frame
