@@ -11,12 +11,23 @@ namespace {
 void appendEscaped(TextView text, StringBuffer& xml) {
     for (char c : text.view()) {
         switch (c) {
-            case '"': xml.append("&quot;"); break;
-            case '\'': xml.append("&apos;"); break;
-            case '&': xml.append("&amp;"); break;
-            case '<': xml.append("&lt;"); break;
-            case '>': xml.append("&gt;"); break;
-            default: xml.appendChar(uint8_t(c));
+            case '"':
+                xml.append("&quot;");
+                break;
+            case '\'':
+                xml.append("&apos;");
+                break;
+            case '&':
+                xml.append("&amp;");
+                break;
+            case '<':
+                xml.append("&lt;");
+                break;
+            case '>':
+                xml.append("&gt;");
+                break;
+            default:
+                xml.appendChar(uint8_t(c));
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "core/Unicode.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace quarvel {
@@ -7,6 +8,22 @@ namespace quarvel {
 namespace {
 
 constexpr char32_t replacement = 0xFFFD;
+
+// Characters from first to last, each step apart, whose other case is at this distance.
+struct CaseRun {
+    uint32_t first, last;
+    uint8_t step;
+    int32_t distance;
+};
+#include "core/CaseMapping.inc"
+
+template <size_t size>
+char32_t mapped(const CaseRun (&runs)[size], char32_t c) {
+    auto run = std::lower_bound(std::begin(runs), std::end(runs), c,
+                                [](const CaseRun& one, char32_t value) { return one.last < value; });
+    bool inside = run != std::end(runs) && run->first <= c && (c - run->first) % run->step == 0;
+    return inside ? char32_t(int32_t(c) + run->distance) : c;
+}
 
 // The length of the valid character at a place, with its value, or 0.
 size_t validCharacter(const char* at, const char* end, char32_t& value) {
@@ -105,6 +122,27 @@ bool isValidUtf8Text(std::string_view text) {
         at += length;
     }
     return true;
+}
+
+char32_t toLowerCharacter(char32_t c) {
+    if (c < 0x80) return c >= 'A' && c <= 'Z' ? c + 32 : c;
+    return mapped(toLowerRuns, c);
+}
+
+char32_t toUpperCharacter(char32_t c) {
+    if (c < 0x80) return c >= 'a' && c <= 'z' ? c - 32 : c;
+    return mapped(toUpperRuns, c);
+}
+
+bool equalIgnoringUnicodeCase(std::string_view a, std::string_view b) {
+    const char *x = a.data(), *xEnd = x + a.size(), *y = b.data(), *yEnd = y + b.size();
+    while (x < xEnd && y < yEnd) {
+        const char *fromX = x, *fromY = y;
+        char32_t c = nextUtf8(x, xEnd), d = nextUtf8(y, yEnd);
+        bool invalid = (c == replacement || d == replacement) && *fromX != *fromY;
+        if (invalid || (c != d && toLowerCharacter(c) != toLowerCharacter(d))) return false;
+    }
+    return x == xEnd && y == yEnd;
 }
 
 }  // namespace quarvel

@@ -20,4 +20,10 @@ size_t countUtf16Units(std::string_view utf8);
 size_t utf8OffsetOfUnit(std::string_view utf8, size_t unit);
 bool isValidUtf8Text(std::string_view text);
 
+// The simple case mappings: one character for one, and itself where there is none.
+char32_t toLowerCharacter(char32_t c);
+char32_t toUpperCharacter(char32_t c);
+// Compares texts without regard to case, in all scripts. Bytes that are no UTF-8 stand for themselves alone.
+bool equalIgnoringUnicodeCase(std::string_view a, std::string_view b);
+
 }  // namespace quarvel

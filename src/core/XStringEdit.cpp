@@ -200,4 +200,121 @@ void XString::shortenNumChars(size_t count) {
     getUtf8SbRw().truncateTo(count >= characters ? 0 : utf8OffsetOfUnit(view(), characters - count));
 }
 
+namespace {
+
+// Ordinary letters are changed in place; others may take more or fewer bytes.
+void mapCharacters(StringBuffer& text, char32_t (*map)(char32_t)) {
+    StringBuffer result;
+    result.setSecure(text.isSecure());
+    result.ensureExtraCapacity(text.getSize());
+    for (const char *at = text.getString(), *end = at + text.getSize(); at < end;) {
+        const char* from = at;
+        char32_t c = nextUtf8(at, end), other = map(c);
+        char bytes[4];
+        if (c == other)
+            result.append({from, size_t(at - from)});
+        else
+            result.append({bytes, encodeUtf8(other, bytes)});
+    }
+    text.takeSb(result);
+}
+
+}  // namespace
+
+void XString::toLowerCase() {
+    if (is7bit())
+        getUtf8SbRw().toLowerCase();
+    else
+        mapCharacters(getUtf8SbRw(), toLowerCharacter);
+}
+
+void XString::toUpperCase() {
+    if (is7bit())
+        getUtf8SbRw().toUpperCase();
+    else
+        mapCharacters(getUtf8SbRw(), toUpperCharacter);
+}
+
+bool XString::equalsIgnoreCaseUtf8(TextView text) const {
+    return !text.isNone() && equalIgnoringUnicodeCase(view(), text);
+}
+
+bool XString::beginsWithUtf8(TextView text, bool noCase) const {
+    if (text.isNone()) return false;
+    if (!noCase) return m_utf8.beginsWith(text);
+    size_t characters = countUtf16Units(text);
+    return equalIgnoringUnicodeCase(view().substr(0, utf8OffsetOfUnit(view(), characters)), text);
+}
+
+bool XString::endsWithUtf8(TextView text, bool noCase) const {
+    if (text.isNone()) return false;
+    if (!noCase) return m_utf8.endsWith(text);
+    size_t characters = countUtf16Units(text), all = getNumChars();
+    return characters <= all &&
+           equalIgnoringUnicodeCase(view().substr(utf8OffsetOfUnit(view(), all - characters)), text);
+}
+
+bool XString::containsSubstringNoCaseUtf8(TextView text) const {
+    if (text.isNone()) return false;
+    if (is7bit()) return m_utf8.containsNoCase(text);
+    XString all(*this), wanted(text);
+    all.toLowerCase();
+    wanted.toLowerCase();
+    return all.containsSubstringUtf8(wanted);
+}
+
+// Ignoring case, characters are compared one by one, so that the place found is exact in this text.
+size_t XString::replaceAllOccurancesUtf8(TextView find, TextView by, bool noCase) {
+    if (!noCase) return getUtf8SbRw().replaceAllOccurrences(find, by);
+    if (is7bit() || XString(find).is7bit()) return getUtf8SbRw().replaceAllNoCase(find, by);
+    std::u32string wanted = XString(find).getUtf32();
+    for (char32_t& c : wanted) c = toLowerCharacter(c);
+    std::string_view text = view();
+    const char *begin = text.data(), *end = begin + text.size(), *done = begin;
+    StringBuffer result;
+    result.setSecure(isSecure());
+    size_t count = 0;
+    for (const char* at = begin; at < end;) {
+        const char* next = at;
+        size_t matched = 0;
+        while (matched < wanted.size() && next < end && toLowerCharacter(nextUtf8(next, end)) == wanted[matched])
+            ++matched;
+        if (matched == wanted.size()) {
+            result.append2({done, size_t(at - done)}, by);
+            done = at = next;
+            ++count;
+        } else {
+            nextUtf8(at, end);
+        }
+    }
+    if (count == 0) return 0;
+    result.append({done, size_t(end - done)});
+    getUtf8SbRw().takeSb(result);
+    return count;
+}
+
+void XString::removeDiacriticsUtf16(char16_t* text) {
+    static constexpr char latin1[] = "AAAAAA\0CEEEEIIIIDNOOOOOxOUUUUY\0\0aaaaaa\0ceeeeiiiidnooooo-ouuuuy\0\0";
+    static constexpr std::pair<char16_t, char> others[] = {
+        {0x102, 'A'}, {0x103, 'a'}, {0x106, 'C'}, {0x10C, 'C'}, {0x107, 'c'}, {0x10D, 'c'}, {0x10E, 'D'}, {0x110, 'D'},
+        {0x10F, 'd'}, {0x111, 'd'}, {0x118, 'E'}, {0x11A, 'E'}, {0x119, 'e'}, {0x11B, 'e'}, {0x139, 'L'}, {0x13A, 'l'},
+        {0x143, 'N'}, {0x147, 'N'}, {0x144, 'n'}, {0x148, 'n'}, {0x151, 'o'}, {0x154, 'R'}, {0x158, 'R'}, {0x155, 'r'},
+        {0x159, 'r'}, {0x162, 'T'}, {0x163, 't'}, {0x16E, 'U'}, {0x170, 'U'}, {0x16F, 'u'}, {0x171, 'u'}};
+    for (; text && *text; ++text) {
+        if (*text >= 0xC0 && *text <= 0xFF) {
+            if (char plain = latin1[*text - 0xC0]) *text = char16_t(plain);
+        } else if (*text >= 0x100) {
+            for (auto& [accented, plain] : others)
+                if (accented == *text) *text = char16_t(plain);
+        }
+    }
+}
+
+void XString::removeDiacritics() {
+    if (is7bit()) return;
+    std::u16string text(getUtf16View());
+    removeDiacriticsUtf16(text.data());
+    getUtf8SbRw().setString(utf16ToUtf8(text));
+}
+
 }  // namespace quarvel
