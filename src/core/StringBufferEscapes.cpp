@@ -4,7 +4,9 @@
 #include <charconv>
 
 #include "core/AsciiCase.h"
+#include "core/HashMap.h"
 #include "core/HtmlEntities.h"
+#include "core/PtrArray.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
 
@@ -332,6 +334,58 @@ bool StringBuffer::percentEncodeFormValue() { return percentEncode(*this, "$!?'<
 void StringBuffer::base64UrlToStd() {
     replaceChar('-', '+');
     replaceChar('_', '/');
+}
+
+void StringBuffer::substituteVars(const _qvHashMap& values, int encodingId) {
+    constexpr int json = 22, url = 4;
+    std::string_view text = view();
+    StringBuffer result, value;
+    result.setSecure(isSecure());
+    size_t done = 0;
+    for (size_t at; (at = text.find("{$", done)) != npos;) {
+        size_t end = text.find('}', at);
+        if (end == npos) break;
+        std::string_view name = text.substr(at + 2, end - at - 2);
+        if (name.size() > 1 && name[1] == '.') name.remove_prefix(2);
+        result.append(text.substr(done, at - done));
+        if (values.lookupString(name, value)) {
+            if (encodingId == json) value.jsonEscape();
+            if (encodingId == url) value.percentEncodeRfc3986();
+            result.append(value);
+        }
+        done = end + 1;
+    }
+    if (done == 0) return;
+    result.append(text.substr(done));
+    takeSb(result);
+}
+
+// Hides double-byte runs, from ESC $ B or ESC $ @ to ESC ( B or ESC ( J, from what works on single bytes.
+void StringBuffer::protectIso2022Segments(ExtPtrArraySb& runs) {
+    std::string_view text = view();
+    StringBuffer result;
+    size_t done = 0;
+    for (size_t at = 0; (at = text.find("\x1B$", at)) != npos;) {
+        char set = at + 2 < text.size() ? text[at + 2] : 0;
+        size_t end = std::min(text.find("\x1B(B", at), text.find("\x1B(J", at));
+        if ((set != 'B' && set != '@') || end == npos) {
+            ++at;
+            continue;
+        }
+        result.append(text.substr(done, at - done));
+        runs.appendString(text.substr(at, end + 3 - at));
+        result.append2("QV_ISO2022_", std::to_string(runs.getSize()));
+        result.appendChar(';');
+        done = at = end + 3;
+    }
+    if (done == 0) return;
+    result.append(text.substr(done));
+    takeSb(result);
+}
+
+void StringBuffer::restoreIso2022Segments(const ExtPtrArraySb& runs) {
+    for (int i = 0; i < runs.getSize(); ++i)
+        replaceFirstOccurrence("QV_ISO2022_" + std::to_string(i + 1) + ";", *runs.sbAt(i), false);
 }
 
 }  // namespace quarvel

@@ -1,0 +1,174 @@
+#include "json/Document.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace quarvel {
+
+const char* jsonTypeName(int code) {
+    static constexpr const char* names[] = {"unknown", "string", "number", "object", "array", "bool", "null"};
+    return code >= 1 && code <= 6 ? names[code] : names[0];
+}
+
+JsonText JsonText::copy(std::string_view text) {
+    if (text.size() > UINT32_MAX) throw std::bad_alloc();
+    JsonText copied;
+    if (text.empty()) return copied;
+    char* data = new char[text.size()];
+    std::memcpy(data, text.data(), text.size());
+    copied.m_data = data;
+    copied.m_size = uint32_t(text.size());
+    copied.m_owned = true;
+    return copied;
+}
+
+JsonNode::JsonNode(Kind kind) : m_kind(kind) {
+    if (kind == Kind::object || kind == Kind::array) m_container = std::make_unique<JsonContainer>();
+}
+
+JsonNode::JsonNode(JsonNode&& other) noexcept
+    : m_name(std::move(other.m_name)),
+      m_text(std::move(other.m_text)),
+      m_container(std::move(other.m_container)),
+      m_kind(std::exchange(other.m_kind, Kind::missing)) {
+    if (m_container && m_container->anchor) m_container->anchor->node = this;
+}
+
+JsonNode& JsonNode::operator=(JsonNode&& other) noexcept {
+    if (this == &other) return *this;
+    clear();
+    m_name = std::move(other.m_name);
+    m_text = std::move(other.m_text);
+    m_container = std::move(other.m_container);
+    m_kind = std::exchange(other.m_kind, Kind::missing);
+    if (m_container && m_container->anchor) m_container->anchor->node = this;
+    return *this;
+}
+
+// Containers are taken out of their parents before those go, so that no depth can exhaust the stack.
+void JsonNode::clear() {
+    m_text = {};
+    m_kind = Kind::missing;
+    if (!m_container) return;
+    std::vector<std::unique_ptr<JsonContainer>> doomed;
+    auto container = std::move(m_container);
+    while (container) {
+        for (JsonNode& child : container->children)
+            if (child.m_container) doomed.push_back(std::move(child.m_container));
+        container.reset();
+        if (doomed.empty()) break;
+        container = std::move(doomed.back());
+        doomed.pop_back();
+    }
+}
+
+void JsonNode::clearChildren() {
+    for (JsonNode& child : children()) child.clear();
+    m_container->children.clear();
+    m_container->text.reset();
+    m_container->wasFilled = true;
+}
+
+JsonType JsonNode::type() const {
+    switch (m_kind) {
+        case Kind::missing:
+            return JsonType::none;
+        case Kind::string:
+            return JsonType::string;
+        case Kind::object:
+            return JsonType::object;
+        case Kind::array:
+            return JsonType::array;
+        case Kind::word:
+            break;
+    }
+    std::string_view word = raw();
+    return word == "true" || word == "false" ? JsonType::boolean : word == "null" ? JsonType::null : JsonType::number;
+}
+
+void JsonNode::setScalar(JsonText text, bool quoted) {
+    clear();
+    m_text = std::move(text);
+    m_kind = quoted ? Kind::string : Kind::word;
+}
+
+void JsonNode::setContainer(Kind kind) {
+    clear();
+    m_kind = kind;
+    m_container = std::make_unique<JsonContainer>();
+}
+
+bool JsonNode::appendText(StringBuffer& out) const {
+    if (m_container) return emitJson(*this, {}, out);
+    if (m_kind == Kind::missing) return false;
+    return m_kind == Kind::string ? StringBuffer::appendJsonUnescaped(raw(), out) : out.append(raw());
+}
+
+std::vector<JsonNode>& JsonNode::children() { return m_container->children; }
+const std::vector<JsonNode>& JsonNode::children() const { return m_container->children; }
+
+JsonNode* JsonNode::childAt(int index) { return index >= 0 && index < size() ? &children()[size_t(index)] : nullptr; }
+
+int JsonNode::indexOf(std::string_view rawName) const {
+    for (int i = 0, n = size(); i < n; ++i)
+        if (children()[size_t(i)].name() == rawName) return i;
+    return -1;
+}
+
+JsonNode& JsonNode::insert(int index, JsonNode child) {
+    auto& all = children();
+    m_container->wasFilled = true;
+    auto at = index >= 0 && index < size() ? all.begin() + index : all.end();
+    return *all.insert(at, std::move(child));
+}
+
+bool JsonNode::removeAt(int index) {
+    if (!childAt(index)) return false;
+    children().erase(children().begin() + index);
+    return true;
+}
+
+JsonNode* JsonNode::findObjectWithMember(std::string_view rawName, int depth) {
+    if (depth > maxJsonDepth || !m_container) return nullptr;
+    if (isObject() && indexOf(rawName) >= 0) return this;
+    for (JsonNode& child : children())
+        if (JsonNode* found = child.findObjectWithMember(rawName, depth + 1)) return found;
+    return nullptr;
+}
+
+Ref<JsonAnchor> _qvJsonDoc::anchorOf(JsonNode& node) {
+    Ref<JsonAnchor>& anchor = node.container()->anchor;
+    if (!anchor) {
+        anchor = makeRef<JsonAnchor>();
+        anchor->node = &node;
+    }
+    return anchor;
+}
+
+JsonText escapedJsonText(TextView text) {
+    StringBuffer escaped;
+    escaped.appendJsonEscaped(text);
+    return JsonText::copy(escaped.view());
+}
+
+std::string rawJsonName(TextView name) {
+    std::string_view text = name;
+    std::string raw;
+    for (size_t i = 0; i < text.size(); ++i) {
+        char c = text[i];
+        bool escape = c == '\\' && i + 1 < text.size() && std::strchr("\"\\/bfnrtu", text[i + 1]) && text[i + 1];
+        if (escape) {
+            raw.append({c, text[++i]});
+        } else if (c == '\\' || c == '"' || uint8_t(c) < 0x20) {
+            StringBuffer escaped;
+            escaped.appendJsonEscaped({&c, 1});
+            raw.append(escaped.view());
+        } else {
+            raw += c;
+        }
+    }
+    return raw;
+}
+
+}  // namespace quarvel

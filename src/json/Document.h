@@ -1,0 +1,166 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "core/DataBuffer.h"
+#include "core/Ref.h"
+#include "core/StringBuffer.h"
+
+namespace quarvel {
+
+class LogBase;
+class _qvHashMap;
+class _qvJsonDoc;
+struct JsonContainer;
+
+enum class JsonType : uint8_t { none = 0, string = 1, number = 2, object = 3, array = 4, boolean = 5, null = 6 };
+const char* jsonTypeName(int code);
+
+// Names or strings in the form that stands between quotes in JSON text. They refer to the text that was parsed,
+// which their container keeps, or own a copy.
+class JsonText {
+public:
+    JsonText() = default;
+    JsonText(JsonText&& other) noexcept
+        : m_data(std::exchange(other.m_data, nullptr)), m_size(std::exchange(other.m_size, 0)), m_owned(other.m_owned) {
+        other.m_owned = false;
+    }
+    JsonText& operator=(JsonText&& other) noexcept {
+        std::swap(m_data, other.m_data);
+        std::swap(m_size, other.m_size);
+        std::swap(m_owned, other.m_owned);
+        return *this;
+    }
+    ~JsonText() {
+        if (m_owned) delete[] m_data;
+    }
+
+    static JsonText refer(const char* data, size_t size) {
+        JsonText text;
+        text.m_data = data;
+        text.m_size = uint32_t(size);
+        return text;
+    }
+    static JsonText copy(std::string_view text);
+    std::string_view view() const { return {m_data, m_size}; }
+
+private:
+    const char* m_data = nullptr;
+    uint32_t m_size = 0;
+    bool m_owned = false;
+};
+
+// One value of a document, with its name when it is a member of an object. Scalars keep their text as it was
+// written: a number's digits and a string's escapes survive a load and an emit.
+class JsonNode {
+public:
+    enum class Kind : uint8_t { missing, word, string, object, array };
+
+    JsonNode() = default;
+    explicit JsonNode(Kind kind);  // an empty string, object or array
+    JsonNode(JsonNode&& other) noexcept;
+    JsonNode& operator=(JsonNode&& other) noexcept;
+    ~JsonNode() { clear(); }
+
+    Kind kind() const { return m_kind; }
+    bool isObject() const { return m_kind == Kind::object; }
+    bool isArray() const { return m_kind == Kind::array; }
+    JsonType type() const;
+
+    std::string_view name() const { return m_name.view(); }  // as written
+    void setName(JsonText name) { m_name = std::move(name); }
+    void appendNameDecoded(StringBuffer& out) const { StringBuffer::appendJsonUnescaped(name(), out); }
+
+    // A scalar's text as written; a container has none.
+    std::string_view raw() const { return m_container ? std::string_view() : m_text.view(); }
+    void setScalar(JsonText text, bool quoted);
+    // Makes this an empty object or array. Whoever has a handle on what was here before, loses it.
+    void setContainer(Kind kind);
+    // A string decoded, another scalar as it is, an object or array as compact JSON.
+    bool appendText(StringBuffer& out) const;
+
+    // The members or elements of a container.
+    std::vector<JsonNode>& children();
+    const std::vector<JsonNode>& children() const;
+    int size() const { return m_container ? int(children().size()) : 0; }
+    JsonNode* childAt(int index);
+    // The first member of this name, as written; -1 without one.
+    int indexOf(std::string_view rawName) const;
+    JsonNode* member(std::string_view rawName) { return childAt(indexOf(rawName)); }
+    // Before a valid index, else at the end. Children move when others come or go: an address doesn't last.
+    JsonNode& insert(int index, JsonNode child);
+    bool removeAt(int index);
+    // The first object with such a member: this one before its children, and those in order.
+    JsonNode* findObjectWithMember(std::string_view rawName, int depth = 0);
+
+    // Frees what is here, whatever its depth.
+    void clear();
+    // Frees the members or elements alone: handles on this node keep it.
+    void clearChildren();
+
+    JsonContainer* container() const { return m_container.get(); }
+
+private:
+    friend struct JsonContainer;
+
+    JsonText m_name;
+    JsonText m_text;
+    std::unique_ptr<JsonContainer> m_container;
+    Kind m_kind = Kind::missing;
+};
+
+// What a handle holds on to: it knows where its object or array is, or that it is gone.
+class JsonAnchor final : public RefCountedObject {
+public:
+    JsonNode* node = nullptr;
+};
+
+struct JsonContainer {
+    std::vector<JsonNode> children;
+    Ref<JsonAnchor> anchor;            // made for the first handle
+    std::unique_ptr<DataBuffer> text;  // what the children were parsed from
+    bool wasFilled = false;            // an object that never had a member is written on one line
+    ~JsonContainer() {
+        if (anchor) anchor->node = nullptr;
+    }
+};
+
+// A document that handles share, and its lock: every work on its nodes is done under it.
+class _qvJsonDoc final : public RefCountedObject {
+public:
+    _qvJsonDoc() : m_root(JsonNode::Kind::object) {}
+
+    JsonNode& root() { return m_root; }
+    static Ref<JsonAnchor> anchorOf(JsonNode& node);
+
+private:
+    JsonNode m_root;
+};
+
+// Reads JSON text into an object, whose members it replaces, or lets be when there is none. It takes whatever
+// comes: only the bytes that part names and values count, and what is cut off ends where it ends. An array at
+// the top gives its first object. The text is taken over.
+void parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames);
+// The same for text whose top level is an array.
+bool parseJsonArray(DataBuffer& text, JsonNode& into);
+
+struct _qvJsonEmitParams {
+    bool compact = true;
+    bool crlf = true;
+    bool omitEmpty = false;            // leaves out members whose value is empty
+    const _qvHashMap* vars = nullptr;  // values for the marks "{$name}" in strings
+};
+
+// Appends a node's JSON text. False when it is nested too deeply, or was cut off when it was read.
+bool emitJson(const JsonNode& node, const _qvJsonEmitParams& params, StringBuffer& out);
+
+// A name from a caller in the form that a document holds: only what cannot stand between quotes is escaped.
+std::string rawJsonName(TextView name);
+JsonText escapedJsonText(TextView text);
+
+// Deeper trees are kept, and freed, but not emitted, copied or searched.
+inline constexpr int maxJsonDepth = 2000;
+
+}  // namespace quarvel
