@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "core/Ref.h"
 #include "core/StringBuffer.h"
-#include "core/TextHash.h"
+#include "core/TextTable.h"
 
 namespace quarvel {
 
@@ -34,9 +33,9 @@ public:
     // Replaces the value of a key that is there. False for no key at all (a null text).
     bool insert(TextView key, Value value) {
         if (key.isNone()) return false;
-        auto [at, isNew] = m_items.try_emplace(std::string(key.view()));
-        at->second.value = std::move(value);
-        if (isNew) at->second.age = ++m_newest;
+        size_t place = m_keys.insert(key).first;
+        if (place >= m_values.size()) m_values.resize(place + 1);
+        m_values[place] = std::move(value);
         return true;
     }
     bool insertSb(const StringBuffer& key, Value value) { return insert(key, std::move(value)); }
@@ -44,49 +43,37 @@ public:
     bool containsKey(TextView key) const { return find(key) != nullptr; }
     bool containsKeySb(const StringBuffer& key) const { return containsKey(key); }
     bool removeKey(TextView key) {
-        auto at = m_items.find(key.view());
-        if (key.isNone() || at == m_items.end()) return false;
-        m_items.erase(at);
+        size_t place = key.isNone() ? TextTable::none : m_keys.remove(key);
+        if (place == TextTable::none) return false;
+        m_values[place] = Value();
         return true;
     }
     bool removeKeySb(const StringBuffer& key) { return removeKey(key); }
-    void removeAll() { m_items.clear(); }
-    size_t getCount() const { return m_items.size(); }
+    void removeAll() {
+        m_keys.clear();
+        m_values.clear();
+    }
+    size_t getCount() const { return m_keys.getCount(); }
 
     // Valid until the map changes.
     std::vector<Entry> entries() const {
-        struct Place {
-            uint64_t bucket, age;
-            const typename Items::value_type* item;
-        };
-        std::vector<Place> places;
-        places.reserve(m_items.size());
-        for (const auto& item : m_items) places.push_back({orderHash(item.first) % m_buckets, item.second.age, &item});
-        std::ranges::sort(places, [](const Place& a, const Place& b) {
-            return a.bucket != b.bucket ? a.bucket < b.bucket : a.age > b.age;
-        });
         std::vector<Entry> entries;
-        entries.reserve(places.size());
-        for (const Place& place : places) entries.push_back({place.item->first, place.item->second.value});
+        entries.reserve(getCount());
+        for (size_t place : m_keys.placesByBucket(m_buckets))
+            entries.push_back({m_keys.textAt(place), m_values[place]});
         return entries;
     }
 
 protected:
     const Value* find(TextView key) const {
-        auto at = m_items.find(key.view());
-        return key.isNone() || at == m_items.end() ? nullptr : &at->second.value;
+        size_t place = key.isNone() ? TextTable::none : m_keys.find(key);
+        return place == TextTable::none ? nullptr : &m_values[place];
     }
 
 private:
-    struct Item {
-        Value value;
-        uint64_t age;
-    };
-    using Items = std::unordered_map<std::string, Item, TextHash, std::equal_to<>>;
-
     uint32_t m_buckets;
-    uint64_t m_newest = 0;
-    Items m_items;
+    TextTable m_keys;
+    std::vector<Value> m_values;  // by the key's place
 };
 
 // A map that owns objects of one type.

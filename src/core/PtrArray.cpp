@@ -1,6 +1,7 @@
 #include "core/PtrArray.h"
 
 #include "core/LogBase.h"
+#include "core/TextSort.h"
 
 namespace quarvel {
 
@@ -39,9 +40,13 @@ bool ExtPtrArraySb::anyContainsSubstring(TextView text, bool ignoreCase) const {
 }
 
 void ExtPtrArraySb::sortStrings(bool ascending) {
-    sortWith([=](const StringBuffer& a, const StringBuffer& b) {
-        return ascending ? a.view() < b.view() : b.view() < a.view();
-    });
+    std::vector<std::string_view> texts;
+    texts.reserve(m_items.size());
+    for (const auto& text : m_items) texts.push_back(text->view());
+    std::vector<std::unique_ptr<StringBuffer>> sorted;
+    sorted.reserve(m_items.size());
+    for (size_t index : sortedOrder(texts, ascending, true)) sorted.push_back(std::move(m_items[index]));
+    m_items = std::move(sorted);
 }
 
 void ExtPtrArraySb::joinToX(TextView separator, XString& out) const {

@@ -68,7 +68,7 @@ public:
     auto begin() const { return m_items.begin(); }
     auto end() const { return m_items.end(); }
 
-private:
+protected:
     bool has(int index) const { return index >= 0 && index < getSize(); }
 
     std::vector<std::unique_ptr<T>> m_items;

@@ -33,6 +33,7 @@ bool StringBuffer::appendN(const void* bytes, size_t count) {
 bool StringBuffer::appendDataBuffer(const DataBuffer& data) { return appendN(data.getData(), data.getSize()); }
 
 bool StringBuffer::appendCharN(uint8_t c, size_t count) {
+    if (count == 0) return true;
     std::memset(m_store.makeRoom(count), c, count);
     m_store.setSize(getSize() + count);
     return true;

@@ -1,10 +1,7 @@
 #pragma once
 
-#include <string>
-#include <unordered_set>
-
-#include "core/StringBuffer.h"
-#include "core/TextHash.h"
+#include "core/TextTable.h"
+#include "core/TextView.h"
 
 namespace quarvel {
 
@@ -12,15 +9,13 @@ namespace quarvel {
 class StringSeen {
 public:
     // False when the text is known already.
-    bool addString(TextView text) { return m_texts.emplace(text.view()).second; }
-    bool alreadySeen(TextView text) const { return m_texts.contains(text.view()); }
-    void removeString(TextView text) {
-        if (auto at = m_texts.find(text.view()); at != m_texts.end()) m_texts.erase(at);
-    }
+    bool addString(TextView text) { return m_texts.insert(text).second; }
+    bool alreadySeen(TextView text) const { return m_texts.find(text) != TextTable::none; }
+    void removeString(TextView text) { m_texts.remove(text); }
     void clear() { m_texts.clear(); }
 
 private:
-    std::unordered_set<std::string, TextHash, std::equal_to<>> m_texts;
+    TextTable m_texts;
 };
 
 }  // namespace quarvel

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/AsciiCase.h"
+#include "core/TextSort.h"
 
 namespace quarvel {
 
@@ -92,10 +93,13 @@ bool _qvStringTable::getStrings(StringBuffer& out, int start, int count, bool cr
 
 void _qvStringTable::sort(bool ascending, bool caseSensitive) {
     CritSecExitor lock(m_lock);
-    std::ranges::stable_sort(m_entries, [&](const Entry& a, const Entry& b) {
-        std::string_view first = textOf(ascending ? a : b), second = textOf(ascending ? b : a);
-        return caseSensitive ? first < second : compareIgnoringCase(first, second) < 0;
-    });
+    std::vector<std::string_view> texts;
+    texts.reserve(m_entries.size());
+    for (const Entry& entry : m_entries) texts.push_back(textOf(entry));
+    std::vector<Entry> sorted;
+    sorted.reserve(m_entries.size());
+    for (size_t index : sortedOrder(texts, ascending, caseSensitive)) sorted.push_back(m_entries[index]);
+    m_entries = std::move(sorted);
 }
 
 }  // namespace quarvel

@@ -17,4 +17,12 @@ void sleepMs(uint32_t ms) {
     }
 }
 
+std::string localTimestamp() {
+    time_t now = ::time(nullptr);
+    tm local{};
+    ::localtime_r(&now, &local);
+    char text[40];
+    return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S%z", &local)};
+}
+
 }  // namespace quarvel::platform

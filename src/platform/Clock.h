@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace quarvel::platform {
 
@@ -8,5 +9,8 @@ namespace quarvel::platform {
 uint32_t tickCount();
 
 void sleepMs(uint32_t ms);
+
+// The local time with its offset: 2026-03-05T06:07:08+0100.
+std::string localTimestamp();
 
 }  // namespace quarvel::platform

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "core/LineLog.h"
 #include "core/MethodFrame.h"
+#include "core/PtrArray.h"
 
 using namespace quarvel;
 
@@ -54,4 +56,31 @@ TEST(Log, AnExceptionEndsTheMethodAsAFailure) {
     auto thing = makeRef<Thing>();
     EXPECT_THROW(thing->Throw(), std::bad_alloc);
     EXPECT_NE(thing->text().find("Failed.\r\n  --Throw"), std::string::npos);
+}
+
+TEST(LineLog, WritesContextsOnlyWhenSomethingIsInside) {
+    QuarvelLog log;
+    log.LogInfo("nobody listens");
+    log.setKeep(true);
+    log.EnterContext("quiet");
+    log.LeaveContext();
+    log.EnterContext("outer");
+    log.EnterContext("inner");
+    log.LogData("tag", "value");
+    log.LeaveContext();
+    log.LogError("message");
+    log.LeaveContext();
+    log.LogInfo("end");
+    StringBuffer text;
+    log.appendText(text);
+    ExtPtrArraySb lines;
+    text.splitOnSubstr("\r\n", lines);
+    const char* expected[] = {" outer: ", "     inner: ", "         tag: value", "     message", " end"};
+    ASSERT_EQ(lines.getSize(), 5);
+    constexpr size_t timestamp = 24;  // 2026-03-05T06:07:08+0100
+    for (int i = 0; i < 5; ++i) EXPECT_STREQ(lines.stringAt(i) + timestamp, expected[i]);
+    EXPECT_TRUE(log.clearLog("  "));
+    text.clear();
+    log.appendText(text);
+    EXPECT_TRUE(text.isEmpty());
 }
