@@ -181,10 +181,12 @@ public:
     bool loadFileSplitHeader(TextView path, DataBuffer& header, size_t maxHeader, LogBase& log);
     bool saveToFileUtf8(TextView path, LogBase& log) const;
 
-    // Block-cipher padding
-    size_t appendPadding(int scheme, size_t blockSize);
-    bool unpad(int scheme, size_t blockSize, LogBase& log);
-    bool checkTlsPadding(LogBase& log) const;
+    // Block-cipher padding, by the numbers of the ciphers' padding schemes
+    size_t appendPadding(int scheme, size_t blockSize);  // the count of bytes appended
+    // Removes padding that tells its own length; what is not valid stays as it is.
+    void unpad(int scheme, size_t blockSize);
+    // Whether the bytes end in the padding of a TLS record. The padding stays.
+    bool checkTlsPadding() const;
 
 private:
     template <std::endian order, class T>

@@ -208,6 +208,36 @@ TEST(DataBuffer, ChangesUtf16) {
     EXPECT_FALSE(data.chopAtFirstUtf16('x'));
 }
 
+TEST(DataBuffer, PadsToWholeBlocks) {
+    const struct {
+        int scheme;
+        size_t blockSize, size;
+        std::string_view padding;
+    } cases[] = {{0, 16, 13, "\3\3\3"}, {0, 8, 8, "\10\10\10\10\10\10\10\10"},
+                 {3, 8, 8, ""},         {3, 8, 6, {"\0\0", 2}},
+                 {4, 8, 5, "   "},      {5, 8, 5, ""}};
+    for (const auto& row : cases) {
+        DataBuffer data = bufferOf(std::string(row.size, 'x'));
+        EXPECT_EQ(data.appendPadding(row.scheme, row.blockSize), row.padding.size());
+        EXPECT_EQ(data.text().substr(row.size), row.padding);
+        data.unpad(row.scheme, row.blockSize);
+        EXPECT_EQ(data.getSize(), row.scheme == 0 ? row.size : row.size + row.padding.size());
+    }
+    DataBuffer data = bufferOf("12345");
+    EXPECT_EQ(data.appendPadding(1, 16), 11u);
+    EXPECT_EQ(data.lastByte(), 11);
+    data.unpad(1, 16);
+    EXPECT_EQ(textOf(data), "12345");
+    for (std::string_view kept : {std::string_view("x\2\3\3"), std::string_view("\3\3"), std::string_view("x\0", 2)}) {
+        data = bufferOf(kept);
+        data.unpad(0, 16);
+        EXPECT_EQ(data.text(), kept);
+    }
+    const std::pair<std::string_view, bool> records[] = {
+        {"x\2\2\2", true}, {"\1\2\2", false}, {{"\0", 1}, true}, {"\2\2", false}, {"", false}};
+    for (auto [record, valid] : records) EXPECT_EQ(bufferOf(record).checkTlsPadding(), valid);
+}
+
 TEST(DataBufferView, GivesBytesOnceAndInOrder) {
     DataBufferView view;
     std::string expected, taken;

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstddef>
+
+namespace quarvel::platform {
+
+// Fills memory from the system's source of random bytes, fit for keys. False when there is none.
+[[nodiscard]] bool randomBytes(void* out, size_t size);
+
+}  // namespace quarvel::platform
