@@ -27,6 +27,11 @@ public:
     void insertAt(int index, std::unique_ptr<T> object) {
         if (object) m_items.insert(m_items.begin() + std::clamp(index, 0, getSize()), std::move(object));
     }
+    // Gives the object that stood there; outside the array nothing changes.
+    std::unique_ptr<T> setAt(int index, std::unique_ptr<T> object) {
+        if (!object || !has(index)) return nullptr;
+        return std::exchange(m_items[index], std::move(object));
+    }
     std::unique_ptr<T> removeAt(int index) {
         if (!has(index)) return nullptr;
         auto object = std::move(m_items[index]);

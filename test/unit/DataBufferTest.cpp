@@ -4,6 +4,7 @@
 
 #include <random>
 #include <string>
+#include <thread>
 
 #include "core/DataBufferView.h"
 #include "core/Memory.h"
@@ -238,21 +239,28 @@ TEST(DataBuffer, PadsToWholeBlocks) {
     for (auto [record, valid] : records) EXPECT_EQ(bufferOf(record).checkTlsPadding(), valid);
 }
 
-TEST(DataBufferView, GivesBytesOnceAndInOrder) {
+TEST(DataBufferView, PassesBytesBetweenThreads) {
     DataBufferView view;
-    std::string expected, taken;
-    std::mt19937 random(3);
-    for (int i = 0; i < 3000; ++i) {
-        std::string piece(random() % 100, char('a' + i % 26));
-        view.append(piece.data(), piece.size());
-        expected += piece;
-        std::string out(random() % 100, '\0');
-        if (i > 2000) out.resize(view.getViewSize() / 2);
-        if (view.takeBytes(out.size(), out.data())) taken += out;
+    constexpr uint32_t total = 200'000;
+    std::thread producer([&] {
+        DataBuffer piece;
+        for (uint32_t next = 0; next < total;) {
+            piece.clear();
+            for (uint32_t end = std::min(total, next + next % 1000 + 1); next < end; ++next) piece.appendUint32LE(next);
+            view.appendDb(piece);
+        }
+    });
+    for (uint32_t expected = 0; expected < total; ++expected) {
+        uint32_t number;
+        while (!view.takeBytes(sizeof number, &number)) std::this_thread::yield();
+        ASSERT_EQ(number, expected);
     }
-    DataBuffer rest;
+    producer.join();
+    view.append("abc", 3);
+    view.addToViewIdx(1);
+    DataBuffer rest = bufferOf("the rest: ");
     rest.appendViewRemainder(view);
-    EXPECT_EQ(taken + textOf(rest), expected);
+    EXPECT_EQ(textOf(rest), "the rest: bc");
     view.addToViewIdx(SIZE_MAX);
     EXPECT_EQ(view.getViewSize(), 0u);
 }
