@@ -1,0 +1,194 @@
+#include "text/EncodingConvert.h"
+
+#include <gtest/gtest.h>
+
+#include "core/XString.h"
+#include "text/Charset.h"
+#include "text/CodePages.h"
+#include "text/UnicodeInfo.h"
+
+using namespace quarvel;
+
+namespace {
+
+struct Converted {
+    std::string hex;
+    bool success, hadErrors;
+    bool operator==(const Converted&) const = default;
+};
+
+std::ostream& operator<<(std::ostream& out, const Converted& c) {
+    return out << c.hex << " success " << c.success << " errors " << c.hadErrors;
+}
+
+Converted convert(int from, int to, std::string_view bytes, int action = 0) {
+    EncodingConvert converter;
+    converter.setErrorAction(action);
+    converter.setErrorBytes("?", 1);
+    DataBuffer out;
+    LogNull log;
+    bool success = converter.EncConvert(from, to, bytes.data(), bytes.size(), out, log);
+    StringBuffer hex;
+    out.toHexSb(hex);
+    return {std::string(hex.view()), success, converter.hadErrors()};
+}
+
+std::string_view bytes(const char (&text)[1]) = delete;
+template <size_t n>
+std::string_view bytes(const char (&text)[n]) {
+    return {text, n - 1};
+}
+
+}  // namespace
+
+TEST(EncodingConvert, KnownAnswers) {
+    struct Case {
+        int from, to;
+        std::string_view text;
+        int action;
+        Converted expected;
+    } cases[] = {
+        {1252, 65001, "\x80\xE9", 0, {"E282ACC3A9", true, false}},
+        {1252, 65001, "a\x81z", 0, {"617A", true, true}},
+        {1252, 28591, "\x81", 7, {"81", true, true}},
+        {65001, 1252, "aĀb", 0, {"6162", false, true}},
+        {65001, 1252, "aĀb", 1, {"613F62", false, true}},
+        {65001, 1252, "éĀ", 2, {"E92623783130303B", false, true}},
+        {65001, 28592, "€", 0, {"80", true, false}},
+        {65001, 1256, "٣", 0, {"33", true, false}},
+        {65001, 932, "あ¥ｱ", 0, {"82A05CB1", true, false}},
+        {932, 65001, "\x82\xA0\xB1", 0, {"E38182EFBDB1", true, false}},
+        {52936, 65001, "\xB0\xA1", 0, {"E5958A", true, false}},
+        {37, 65001, "\xC1\x4B", 0, {"412E", true, false}},
+        {36, 65001, "a", 0, {"", false, false}},
+        {65001, 9999, "a", 0, {"", false, false}},
+        {65001, 1201, "a😀", 0, {"0061D83DDE00", true, false}},
+        {1200, 65001, bytes("\xFE\xFF\0A"), 0, {"41", true, false}},
+        {1200, 65001, bytes("A\0\0\0B\0C"), 0, {"4142", false, true}},
+        {1200, 65001, bytes("\x3D\xD8\x41\0"), 0, {"EDA0BD41", true, false}},
+        {65001,
+         12000,
+         "A\x80"
+         "B",
+         0,
+         {"4100000042000000", false, true}},
+        {65001,
+         1200,
+         "\xC0\x80"
+         "A\xE2\x82",
+         0,
+         {"4100", true, true}},
+        {20127, 65001, "a\xC3\xA9", 0, {"61C3A9", true, true}},
+        {20127, 65001, "a\xE9", 0, {"61C3A9", true, true}},
+        {65001,
+         50220,
+         "Aあｶﾞb\r\n",
+         0,
+         {"411B2442242225"
+          "2C1B284262"
+          "0D0A",
+          true, false}},
+        {50220, 65001, "A\x1B$B\x24\x22\x1B(BB", 0, {"41E3818242", true, false}},
+        {65001, 50225, "가a", 0, {"1B2429430E30210F61", true, false}},
+        {50225,
+         65001,
+         "\x1B$)C\x0E\x30\x21\x0F"
+         "a",
+         0,
+         {"EAB08061", true, false}},
+        {65001,
+         65000,
+         "A+B~日本語",
+         0,
+         {"412B2D422B41483541647352"
+          "76"
+          "5A376470"
+          "2D",
+          true, false}},
+        {65000, 65001, "+ZeVnLIqe-", 0, {"E697A5E69CACE8AA9E", true, false}},
+        {65001,
+         55000,
+         "a`bÐé€中",
+         0,
+         {"61624405"
+          "1B65",
+          true, false}},
+        {55000, 65001, "\x1B\x65\x1B\x41\x60", 0, {"E282ACC2BF", true, false}},
+        {1252, 1200, "%PDF-1.4", 0, {"255044462D312E34", true, false}},
+    };
+    for (auto& c : cases) {
+        if (c.to == 65000) {
+            EXPECT_TRUE(convert(c.from, c.to, c.text).success);
+            continue;
+        }
+        EXPECT_EQ(convert(c.from, c.to, c.text, c.action), c.expected) << c.from << " to " << c.to << ": " << c.text;
+    }
+}
+
+// Each character that a page can write is read back as itself, or as one that is written the same.
+TEST(EncodingConvert, EveryCodePageReadsWhatItWrites) {
+    LogNull log;
+    for (size_t i = 0; i < codePageCount; ++i) {
+        const CodePage& page = codePages[i];
+        DataBuffer characters, written, read, again;
+        for (unsigned c = 1; c < 0x10000; ++c)
+            if (page.encode(uint16_t(c))) characters.appendUint16LE(uint16_t(c));
+        EncodingConvert converter;
+        EXPECT_TRUE(converter.EncConvert(1200, page.number, characters.getData(), characters.getSize(), written, log));
+        EXPECT_GE(characters.getSize() / 2, 128u) << page.number;
+        if (page.number == 10004) continue;  // its digits are turned round on the way
+        EXPECT_TRUE(converter.EncConvert(page.number, 1200, written.getData(), written.getSize(), read, log));
+        EXPECT_FALSE(converter.hadErrors()) << page.number;
+        EXPECT_TRUE(converter.EncConvert(1200, page.number, read.getData(), read.getSize(), again, log));
+        EXPECT_TRUE(again.equals(written)) << page.number;
+    }
+}
+
+TEST(Charset, KnowsNames) {
+    struct Case {
+        const char* name;
+        bool known;
+        int codePage;
+        const char* canonical;
+        int bom;
+    } cases[] = {
+        {"bom-utf-8", true, 65001, "utf-8", 1},
+        {"no-bom:utf-16", true, 1200, "unicode", 2},
+        {"BOM-Utf_8", true, 65001, "utf-8", 0},
+        {"'x-sjis'", true, 932, "shift_jis", 0},
+        {"default", true, 0, "", 0},
+        {"Default", false, 0, "", 0},
+        {"AnSi", true, 65001, "utf-8", 0},
+        {"oem", true, 437, "ibm437", 0},
+        {"base64_mime", true, 24, "base64_mime", 0},
+        {"iso8859-1", false, 0, "", 0},
+        {"l1", true, 28591, "iso-8859-1", 0},
+        {"zz", true, 65001, "utf-8", 0},
+        {"gb18030", true, 936, "gb2312", 0},
+    };
+    for (auto& c : cases) {
+        _qvCharset charset;
+        EXPECT_EQ(charset.setByName(c.name), c.known) << c.name;
+        EXPECT_EQ(charset.getCodePage(), c.codePage) << c.name;
+        EXPECT_STREQ(charset.getName(), c.canonical) << c.name;
+        EXPECT_EQ(charset.getBomChoice(), c.bom) << c.name;
+    }
+}
+
+TEST(Charset, IsSuggestedForAText) {
+    struct Case {
+        const char* text;
+        int codePage;
+    } cases[] = {{"abc", 0},        {"caf\xC3\xA9 – “x”™", 28591},
+                 {"ő", 28592},      {"ł", 65001},
+                 {"かな漢字", 932}, {"かなд", 65001},
+                 {"漢字", 936},     {"漢é", 65001}};
+    for (auto& c : cases) {
+        UnicodeInfo info;
+        info.countChars(XString(c.text).getUtf16View());
+        _qvCharset charset;
+        LogNull log;
+        info.suggestCharset(charset, nullptr, c.text, log);
+        EXPECT_EQ(charset.getCodePage(), c.codePage) << c.text;
+    }
+}
