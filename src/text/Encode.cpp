@@ -45,9 +45,9 @@ constexpr const char* names[] = {nullptr,       "base64",      "qp",        "hex
                                  "fingerprint", "decimal",     "base64url", "eda",   "json",      "declist",
                                  "base64_mime", "hexlower",    "ascii85"};
 
-void lowerHex(const DataBuffer& data, bool colons, StringBuffer& out) {
+void lowerHex(std::span<const uint8_t> bytes, bool colons, StringBuffer& out) {
     StringBuffer text;
-    DataBuffer::encodeHex(data.getData(), data.getSize(), colons, text);
+    DataBuffer::encodeHex(bytes.data(), bytes.size(), colons, text);
     text.toLowerCase();
     out.append(text);
 }
@@ -103,12 +103,28 @@ void _clsEncode::put_EncodingMode(const XString& name) {
 void _clsEncode::logEncodingMode(LogBase& log) const { log.LogData("EncodingMode", encodingIdToName(m_id)); }
 
 bool _clsEncode::encodeBinary(const DataBuffer& data, XString& target, bool append, LogBase&) const {
-    const uint8_t* bytes = data.getData();
-    size_t count = data.getSize();
     if (!append) target.clear();
     StringBuffer& out = target.getUtf8SbRw();
-    ContentCoding coding;
     switch (m_id) {
+        case ansi:
+            return target.appendUtf8(data.text());
+        case uu:
+            Uu::uuEncode(data, m_uuMode, m_uuFilename, out);
+            return true;
+        case qWord:
+            return ContentCoding().encodeRfc2047Q(data.getData(), data.getSize(), m_charset, out);
+        case bWord:
+            return ContentCoding().encodeRfc2047B(data.getData(), data.getSize(), m_charset, out);
+        default:
+            return encodeById(m_id, data.bytes(), out);
+    }
+}
+
+bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer& out) {
+    const uint8_t* bytes = data.data();
+    size_t count = data.size();
+    ContentCoding coding;
+    switch (id) {
         case base64:
             return coding.encodeBase64NoCrLf(bytes, count, out);
         case base64Mime:
@@ -127,7 +143,7 @@ bool _clsEncode::encodeBinary(const DataBuffer& data, XString& target, bool appe
             lowerHex(data, true, out);
             return true;
         case json:
-            return out.appendJsonEscaped(data.text());
+            return out.appendJsonEscaped({reinterpret_cast<const char*>(bytes), count});
         case decList:
             for (size_t i = 0; i < count; ++i) (i ? out.append(",") : true) && out.appendInt(bytes[i]);
             return true;
@@ -143,16 +159,16 @@ bool _clsEncode::encodeBinary(const DataBuffer& data, XString& target, bool appe
             coding.urlEncodeRfc2396(bytes, count, out);
             return true;
         case ansi:
-            return target.appendUtf8(data.text());
+            return out.appendN(bytes, count);
         case uu:
-            Uu::uuEncode(data, m_uuMode, m_uuFilename, out);
+            Uu::uuEncode(DataBuffer(data), "644", "file.dat", out);
             return true;
         case base32:
             return coding.encodeBase32(bytes, count, out);
         case qWord:
-            return coding.encodeRfc2047Q(bytes, count, m_charset, out);
+            return coding.encodeRfc2047Q(bytes, count, "utf-8", out);
         case bWord:
-            return coding.encodeRfc2047B(bytes, count, m_charset, out);
+            return coding.encodeRfc2047B(bytes, count, "utf-8", out);
         case modBase64:
             return coding.encodeBase64Url(bytes, count, out);
         case base64url:
@@ -160,7 +176,7 @@ bool _clsEncode::encodeBinary(const DataBuffer& data, XString& target, bool appe
             while (out.lastChar() == '=') out.shorten(1);
             return true;
         case decimal:
-            bytesToDecimal(data.bytes(), out);
+            bytesToDecimal(data, out);
             return true;
         case eda:
             return coding.encodeEda(bytes, count, out);

@@ -31,6 +31,8 @@ public:
     bool decodeString(const XString& text, DataBuffer& out, bool append, LogBase& log);
     bool encodeString(TextView charset, const XString& text, bool append, XString& out, LogBase& log) const;
     bool decodeToString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
+    // With the settings of a new object; what is made is appended. False for a number that is no encoding.
+    static bool encodeById(int id, std::span<const uint8_t> bytes, StringBuffer& out);
     static bool decodeById(int id, TextView text, DataBuffer& out, bool append, LogBase& log);
     void logEncodingMode(LogBase& log) const;
 
