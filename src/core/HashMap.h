@@ -33,9 +33,9 @@ public:
     // Replaces the value of a key that is there. False for no key at all (a null text).
     bool insert(TextView key, Value value) {
         if (key.isNone()) return false;
-        size_t place = m_keys.insert(key).first;
-        if (place >= m_values.size()) m_values.resize(place + 1);
-        m_values[place] = std::move(value);
+        // Room for a new key's value first: memory may run out, and then there must be no key without one.
+        if (m_values.size() <= m_keys.getPlaces()) m_values.resize(m_keys.getPlaces() + 1);
+        m_values[m_keys.insert(key).first] = std::move(value);
         return true;
     }
     bool insertSb(const StringBuffer& key, Value value) { return insert(key, std::move(value)); }
