@@ -1,6 +1,8 @@
 #include "platform/Random.h"
 
+#include <fcntl.h>
 #include <sys/random.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -16,6 +18,22 @@ bool randomBytes(void* out, size_t size) {
         size -= size_t(got);
     }
     return true;
+}
+
+bool mixRandomSource(const void* bytes, size_t size) {
+    if (size == 0) return true;
+    int file = ::open("/dev/urandom", O_WRONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    auto at = static_cast<const char*>(bytes);
+    while (size) {
+        ssize_t written = ::write(file, at, size);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) break;
+        at += written;
+        size -= size_t(written);
+    }
+    ::close(file);
+    return size == 0;
 }
 
 }  // namespace quarvel::platform

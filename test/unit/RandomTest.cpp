@@ -1,0 +1,64 @@
+#include "crypto/pk/Random.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <regex>
+#include <set>
+
+#include "core/DataBuffer.h"
+#include "core/LogBase.h"
+
+using namespace quarvel;
+
+TEST(Random, AppendsExactlyTheBytesAskedForAndNeverTheSame) {
+    LogNull log;
+    std::set<std::string> seen;
+    for (size_t count : {1u, 5u, 32u, 300u, 100000u}) {
+        DataBuffer out;
+        out.appendStr("head");
+        ASSERT_TRUE(genRandomBytes(count, out, log));
+        ASSERT_EQ(out.getSize(), 4 + count);
+        EXPECT_EQ(out.text().substr(0, 4), "head");
+    }
+    for (int i = 0; i < 1000; ++i) {
+        DataBuffer out;
+        ASSERT_TRUE(appendRandomBytes(16, out));
+        EXPECT_TRUE(seen.emplace(out.text()).second);
+    }
+}
+
+TEST(Random, LeavesOutZeros) {
+    LogNull log;
+    DataBuffer out;
+    ASSERT_TRUE(genRandomBytesNoZeros(100'000, out, log));
+    EXPECT_EQ(out.getSize(), 100'000u);
+    EXPECT_FALSE(out.containsChar(0));
+}
+
+TEST(Random, DrawsEveryNumberOfARangeEquallyOften) {
+    EXPECT_EQ(randomIntInRange(4, 4), 4u);
+    unsigned counts[3] = {};
+    for (int i = 0; i < 30'000; ++i) ++counts[randomIntInRange(10, 12) - 10];
+    for (unsigned count : counts) EXPECT_NEAR(count, 10'000, 600);
+    // Three quarters of all numbers: a remainder alone would draw the first third twice as often.
+    unsigned low = 0;
+    for (int i = 0; i < 30'000; ++i) low += randomIntInRange(0, 0xBFFFFFFF) < 0x40000000;
+    EXPECT_NEAR(low, 10'000, 600);
+    std::set<uint32_t> whole;
+    for (int i = 0; i < 1000; ++i) whole.insert(randomIntInRange(0, 0xFFFFFFFF) >> 28);
+    EXPECT_EQ(whole.size(), 16u);
+}
+
+TEST(Random, MakesUuidsAndTexts) {
+    LogNull log;
+    StringBuffer uuid, text;
+    ASSERT_TRUE(generateUuid(uuid));
+    EXPECT_TRUE(std::regex_match(uuid.getString(),
+                                 std::regex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}")))
+        << uuid.getString();
+    ASSERT_TRUE(r250ExportEntropy(text));
+    EXPECT_EQ(text.getSize(), 44u);
+    EXPECT_TRUE(r250ImportEntropy(text, log));
+    EXPECT_NE(nextUniqueId(), nextUniqueId());
+}
