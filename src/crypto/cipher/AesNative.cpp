@@ -1,0 +1,87 @@
+// AES with the processor's own instructions. Eight blocks are in flight at once, so that none waits for another.
+
+#include "core/ByteStore.h"
+#include "crypto/cipher/Aes.h"
+#include "platform/Cpu.h"
+
+#ifdef __x86_64__
+#include <immintrin.h>
+
+#define AES_TARGET __attribute__((target("aes,sse4.1")))
+
+namespace quarvel {
+
+namespace {
+
+AES_TARGET __m128i load(const void* at) { return _mm_loadu_si128(static_cast<const __m128i*>(at)); }
+AES_TARGET void store(void* at, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(at), value); }
+
+AES_TARGET uint32_t subWord(uint32_t word) {
+    return uint32_t(_mm_cvtsi128_si32(_mm_aeskeygenassist_si128(_mm_set1_epi32(int(word)), 0)));
+}
+
+AES_TARGET void expandKey(AesKey& key, std::span<const uint8_t> bytes) {
+    auto& [encrypt, decrypt] = key.rows;
+    const int last = key.rounds = expandAesKey(bytes, encrypt, subWord);
+    store(decrypt[0], load(encrypt[last]));
+    for (int i = 1; i < last; ++i) store(decrypt[i], _mm_aesimc_si128(load(encrypt[last - i])));
+    store(decrypt[last], load(encrypt[0]));
+}
+
+template <bool encrypting>
+AES_TARGET __m128i roundOf(__m128i block, __m128i key) {
+    return encrypting ? _mm_aesenc_si128(block, key) : _mm_aesdec_si128(block, key);
+}
+template <bool encrypting>
+AES_TARGET __m128i lastRoundOf(__m128i block, __m128i key) {
+    return encrypting ? _mm_aesenclast_si128(block, key) : _mm_aesdeclast_si128(block, key);
+}
+
+template <bool encrypting, int width>
+AES_TARGET void cryptSome(const uint8_t (*keys)[16], int rounds, const uint8_t* in, uint8_t* out) {
+    __m128i block[width], key = load(keys[0]);
+    for (int i = 0; i < width; ++i) block[i] = _mm_xor_si128(load(in + 16 * i), key);
+    for (int round = 1; round < rounds; ++round) {
+        key = load(keys[round]);
+        for (int i = 0; i < width; ++i) block[i] = roundOf<encrypting>(block[i], key);
+    }
+    key = load(keys[rounds]);
+    for (int i = 0; i < width; ++i) store(out + 16 * i, lastRoundOf<encrypting>(block[i], key));
+}
+
+template <bool encrypting>
+AES_TARGET void cryptBlocks(const AesKey& key, const uint8_t* in, uint8_t* out, size_t count) {
+    auto keys = encrypting ? key.rows.encrypt : key.rows.decrypt;
+    for (; count >= 8; count -= 8, in += 128, out += 128) cryptSome<encrypting, 8>(keys, key.rounds, in, out);
+    for (; count; --count, in += 16, out += 16) cryptSome<encrypting, 1>(keys, key.rounds, in, out);
+}
+
+AES_TARGET void encryptCbc(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t count) {
+    __m128i keys[15], block = load(chain);
+    for (int i = 0; i <= key.rounds; ++i) keys[i] = load(key.rows.encrypt[i]);
+    for (; count; --count, in += 16, out += 16) {
+        block = _mm_xor_si128(block, _mm_xor_si128(load(in), keys[0]));
+        for (int round = 1; round < key.rounds; ++round) block = _mm_aesenc_si128(block, keys[round]);
+        block = _mm_aesenclast_si128(block, keys[key.rounds]);
+        store(out, block);
+    }
+    store(chain, block);
+}
+
+constexpr AesCode code = {expandKey, cryptBlocks<true>, cryptBlocks<false>, encryptCbc};
+
+}  // namespace
+
+const AesCode* nativeAes() { return platform::cpu().aes ? &code : nullptr; }
+
+}  // namespace quarvel
+
+#else
+
+namespace quarvel {
+
+const AesCode* nativeAes() { return nullptr; }
+
+}  // namespace quarvel
+
+#endif
