@@ -19,6 +19,8 @@ public:
 
     SourceWindow(_qvDataSource& source, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs = usualTimeoutMs);
 
+    SourceWindow(_qvDataSource&, const _qvIoParams&&, LogBase&, uint32_t = 0) = delete;  // io must stay
+
     // Reads on until something comes or the source has ended. False when the source fails, keeps silent for too long
     // or the caller is told to stop.
     bool readMore();

@@ -1,5 +1,6 @@
 #include "CodecSamples.h"
 #include "compress/LzmaDecoder.h"
+#include "compress/LzmaEncoder.h"
 
 using namespace quarvel;
 using namespace codecs;
@@ -49,6 +50,33 @@ TEST(Lzma, ReadsWhatOtherProgramsWrite) {
     EXPECT_TRUE(plain == data);
 }
 
+TEST(Lzma, WritesWhatOtherProgramsRead) {
+    Folder folder;
+    for (size_t size : {0, 1, 2, 3, 40, 5000, 2'000'000}) {
+        SCOPED_TRACE(size);
+        const Bytes data = sample(size, unsigned(size));
+        DataBuffer packed;
+        OutputDataBuffer output(packed);
+        ChoppySource source(data, 50'000);
+        LogNull log;
+        ASSERT_TRUE(lzmaCompress(source, output, log));
+        Bytes plain;
+        EXPECT_TRUE(unpack(bytesOf(packed), size, plain));
+        EXPECT_TRUE(plain == data);
+        if (size == 0) {
+            EXPECT_EQ(bytesOf(packed), (Bytes{0x5D, 0, 0, 0, 1, 0, 0, 0, 0, 0}));
+        }
+
+        Bytes entry{0x17, 0x01, 0x05, 0x00};
+        entry.insert(entry.end(), packed.getData(), packed.getData() + packed.getSize());
+        folder.write("ours.zip", zipOf(data, entry, 14));
+        EXPECT_TRUE(folder.run("7z t ours.zip"));
+        folder.write("data", data);
+        ASSERT_TRUE(folder.run("rm -f theirs.zip; 7z a -tzip -mm=LZMA -mx=5 theirs.zip data"));
+        EXPECT_LT(entry.size(), unzipped(folder.read("theirs.zip")).size() * 102 / 100 + 20);
+    }
+}
+
 TEST(Lzma, RefusesWhatCannotBe) {
     const Bytes start{0x5D, 0, 0, 1, 0, 0, 0, 0, 0, 0};
     struct Case {
@@ -78,5 +106,6 @@ TEST(Lzma, SurvivesDamagedData) {
     const Bytes packed = withoutSize(folder.read("data.lzma"));
     Bytes plain;
     for (uint64_t size : {uint64_t(60'000), LzmaDecoder::unknownSize})
-        expectSurvival(packed, [&](const Bytes& damaged) { unpack(damaged, size, plain); });
+        expectSurvival(
+            packed, [&](const Bytes& damaged) { unpack(damaged, size, plain); }, 80);
 }
