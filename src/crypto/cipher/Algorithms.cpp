@@ -1,0 +1,49 @@
+// Ciphers by number and by name.
+
+#include "core/StringBuffer.h"
+#include "crypto/cipher/Crypt.h"
+#include "crypto/cipher/CryptAes.h"
+
+namespace quarvel {
+
+std::unique_ptr<_qvCrypt> createNewCrypt(int id) {
+    switch (id) {
+        case CipherId::aes:
+            return std::make_unique<_qvCryptAes2>();
+        case CipherId::none:
+            return std::make_unique<_qvCryptNone>();
+    }
+    return nullptr;
+}
+
+bool cryptAlgorithmIdToName(int id, StringBuffer& out) {
+    static constexpr const char* names[] = {nullptr, "pki", "aes",  "blowfish_old", "twofish", "none",  "blowfish",
+                                            "des",   "rc2", "arc4", "pbes1",        "pbes2",   "chacha"};
+    return id > 0 && size_t(id) < std::size(names) && out.append(names[id]);
+}
+
+int cryptAlgorithmNameToId(TextView name, bool* found) {
+    StringBuffer text(name);
+    text.removeCharOccurrences('-');
+    text.trim();
+    text.toLowerCase();
+    if (found) *found = true;
+    if (text.equals("aes") || text.beginsWith("rijn") || text.beginsWith("rjin")) return CipherId::aes;
+    if (text.equals("blowfish2")) return CipherId::blowfish;
+    if (text.equals("pbes1")) return CipherId::pbes1;
+    if (text.equals("pbes2")) return CipherId::pbes2;
+    if (text.equals("twofish")) return CipherId::twofish;
+    if (text.equals("des") || text.equals("3des") || text.equals("tripledes") || text.equals("tdes"))
+        return CipherId::des;
+    if (text.equals("rc2")) return CipherId::rc2;
+    if (text.beginsWith("chacha")) return CipherId::chacha;
+    if (text.contains("rc4") || text.contains("arcfour")) return CipherId::arc4;
+    if (text.equals("pki")) return CipherId::pki;
+    if (text.equals("none")) return CipherId::none;
+    if (text.equals("blowfish")) return CipherId::retiredBlowfish;
+    if (text.equals("blowfish_old")) return CipherId::oldBlowfish;
+    if (found) *found = false;
+    return CipherId::aes;
+}
+
+}  // namespace quarvel
