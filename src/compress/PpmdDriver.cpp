@@ -19,6 +19,7 @@ struct PpmdDriver::State {
     PpmdRangeDecoder decoder;
     bool decoderStarted = false;
     std::vector<uint8_t> unread;  // input that the decoder cannot use before more arrives
+    std::vector<uint8_t> decoded = std::vector<uint8_t>(ppmdPiece);
 };
 
 PpmdDriver::PpmdDriver() : m_state(std::make_unique<State>()) {}
@@ -137,11 +138,10 @@ bool PpmdDriver::decodeMore(bool last, DataBuffer& out, const _qvIoParams& io, L
         s.decoderStarted = true;
     }
     OutputDataBuffer output(out);
-    std::vector<uint8_t> decoded(ppmdPiece);
     bool ended = false;
-    for (size_t count = decoded.size(); !ended && count == decoded.size();) {
-        count = s.model.decode(s.decoder, input, last, decoded, ended);
-        if (!output.writeBytes(decoded.data(), count, io, log)) return false;
+    for (size_t count = ppmdPiece; !ended && count == ppmdPiece;) {
+        count = s.model.decode(s.decoder, input, last, s.decoded, ended);
+        if (!output.writeBytes(s.decoded.data(), count, io, log)) return false;
     }
     s.unread.erase(s.unread.begin(), s.unread.end() - ptrdiff_t(input.available()));
     if (ended) {

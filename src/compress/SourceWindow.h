@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
-#include <vector>
 
 namespace quarvel {
 
@@ -26,7 +26,7 @@ public:
     bool readMore();
     bool ended() const { return m_ended; }
 
-    std::span<const uint8_t> unread() const { return {m_buffer.data() + m_start, m_end - m_start}; }
+    std::span<const uint8_t> unread() const { return {m_buffer.get() + m_start, m_end - m_start}; }
     // Leaves only the rest of what unread() gave.
     void keep(std::span<const uint8_t> rest) { m_start = m_end - rest.size(); }
 
@@ -35,7 +35,7 @@ private:
     const _qvIoParams& m_io;
     LogBase& m_log;
     uint32_t m_timeoutMs;
-    std::vector<uint8_t> m_buffer;
+    std::unique_ptr<uint8_t[]> m_buffer;
     size_t m_start = 0, m_end = 0;
     bool m_ended;
 };
