@@ -17,6 +17,19 @@ void sleepMs(uint32_t ms) {
     }
 }
 
+int64_t unixTimeMs() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    return int64_t(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
+}
+
+ZoneOffset zoneOffsetAt(int64_t unixSeconds) {
+    time_t time = unixSeconds;
+    tm local{};
+    if (!::localtime_r(&time, &local)) return {};
+    return {int(local.tm_gmtoff), local.tm_isdst > 0};
+}
+
 std::string localTimestamp() {
     time_t now = ::time(nullptr);
     tm local{};

@@ -1,0 +1,578 @@
+#include "io/DateParser.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+namespace quarvel {
+
+namespace {
+
+constexpr const char* dayNames[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
+constexpr const char* monthNames[] = {"January", "February", "March",     "April",   "May",      "June",
+                                      "July",    "August",   "September", "October", "November", "December"};
+constexpr std::string_view monthsRead = "jan feb mar apr may jun jul aug sep oct nov dec ";
+constexpr std::string_view monthsReadToo = "ian fev mar apr mai jun jul aug set okt nov dez ";
+
+struct Zone {
+    std::string_view name;
+    int hours;
+};
+constexpr Zone zones[] = {{"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7}, {"mdt", -6},
+                          {"pst", -8}, {"pdt", -7}, {"a", -1},   {"m", -12},  {"n", 1},    {"y", 12}};
+constexpr Zone longZones[] = {{"eastern standard time", -5},  {"central standard time", -6},
+                              {"mountain standard time", -7}, {"pacific standard time", -8},
+                              {"eastern daylight time", -4},  {"central daylight time", -5},
+                              {"mountain daylight time", -6}, {"pacific daylight time", -7}};
+
+int monthLength(int year, int month) {
+    constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    return days[month - 1] + (month == 2 && _qvDateParser::isLeapYear(year));
+}
+
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+// Reads a text from its front.
+class Reader {
+public:
+    explicit Reader(std::string_view text) : m_rest(text) {}
+
+    std::string_view rest() const { return m_rest; }
+    bool atEnd() const { return m_rest.empty(); }
+    bool atDigit() const { return !atEnd() && isDigit(m_rest[0]); }
+    void skip(std::string_view set) { m_rest.remove_prefix(std::min(m_rest.find_first_not_of(set), m_rest.size())); }
+    bool take(char c) {
+        if (atEnd() || m_rest[0] != c) return false;
+        m_rest.remove_prefix(1);
+        return true;
+    }
+    std::string_view wordUntil(std::string_view ends) {
+        size_t size = std::min(m_rest.find_first_of(ends), m_rest.size());
+        std::string_view word = m_rest.substr(0, size);
+        m_rest.remove_prefix(size);
+        return word;
+    }
+    // False when no digit stands here, or more than there may be.
+    bool number(size_t maxDigits, int& out) {
+        size_t size = 0;
+        while (size < m_rest.size() && isDigit(m_rest[size])) ++size;
+        if (size == 0 || size > maxDigits) return false;
+        out = atoi(std::string(m_rest.substr(0, size)).c_str());
+        m_rest.remove_prefix(size);
+        return true;
+    }
+
+private:
+    std::string_view m_rest;
+};
+
+int findMonth(std::string_view word) {
+    if (word.size() < 3) return 0;
+    std::string start = std::string(word.substr(0, 3)) + ' ';
+    for (std::string_view names : {monthsRead, monthsReadToo})
+        if (size_t at = names.find(start); at != names.npos && at % 4 == 0) return int(at / 4) + 1;
+    return 0;
+}
+
+// Hours and minutes, as 0530, 05:30 or 5; in minutes.
+bool readOffset(std::string_view text, int& minutes) {
+    Reader in(text);
+    int hours, rest = 0;
+    if (!in.number(4, hours)) return false;
+    if (text.size() - in.rest().size() > 2) {
+        rest = hours % 100;
+        hours /= 100;
+    } else if (in.take(':') && !in.number(2, rest)) {
+        return false;
+    }
+    minutes = hours * 60 + rest;
+    return rest < 60;
+}
+
+// Minutes east of UTC; a name that is not known counts as UTC.
+int readZone(std::string_view word, bool& failed) {
+    // "GMT+0200", as JavaScript writes it, is an offset too.
+    for (std::string_view prefix : {"gmt", "utc", "ut"})
+        if (word.size() > prefix.size() && word.starts_with(prefix) && strchr("+-", word[prefix.size()])) {
+            word.remove_prefix(prefix.size());
+            break;
+        }
+    bool west = word.starts_with('-');
+    if (west || word.starts_with('+')) word.remove_prefix(1);
+    if (west || (!word.empty() && isDigit(word[0]))) {
+        int minutes = 0;
+        failed = !readOffset(word, minutes);
+        return west ? -minutes : minutes;
+    }
+    for (const Zone& zone : zones)
+        if (word == zone.name) return zone.hours * 60;
+    return 0;
+}
+
+const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, StringBuffer& badMonth) {
+    constexpr std::string_view separators = " \t-", blanks = " \t\r\n";
+    int day = 0, year = 0, hour = 0, minute = 0, second = 0;
+    std::string_view month;
+    auto readDay = [&]() -> const char* {
+        if (!in.number(3, day) || (!in.atEnd() && separators.find(in.rest()[0]) == separators.npos))
+            return "parseRfc822Date: day part contains non-numeric chars";
+        if (day < 1 || day > 31) return "parseRfc822Date: day out of range (1-31)";
+        in.skip(separators);
+        return nullptr;
+    };
+    auto readMonth = [&] {
+        month = in.wordUntil(" \t\n-");
+        in.skip(separators);
+        return month.size() <= 5;
+    };
+    bool dayFirst = in.atDigit();
+    if (dayFirst)
+        if (auto error = readDay()) return error;
+    if (!readMonth()) return "parseRfc822Date: month string is too long";
+    if (!dayFirst)
+        if (auto error = readDay()) return error;
+    if (!in.number(6, year)) return "parseRfc822Date: year string is too long";
+    if (year < 1900) year += year < 50 ? 2000 : 1900;
+    int monthNumber = findMonth(month);
+    if (monthNumber == 0) {
+        badMonth.setString(month);
+        return "parseRfc822Date: invalid month abbreviation";
+    }
+
+    in.skip(separators);
+    if (!in.number(2, hour) || !in.take(':') || !in.number(2, minute) || (in.take(':') && !in.number(2, second)) ||
+        hour > 23 || minute > 59 || second > 60)
+        return "parseRfc822Date: HH:MM:SS not found";
+
+    in.skip(blanks);
+    bool afternoon = in.rest().starts_with("pm"), morning = in.rest().starts_with("am");
+    if (afternoon || morning) {
+        in.wordUntil(blanks);
+        in.skip(blanks);
+        if (afternoon && hour < 12) hour += 12;
+        if (morning && hour == 12) hour = 0;
+    }
+    if (in.take('+')) in.skip(blanks);
+    bool failed = false;
+    auto known = std::find_if(std::begin(longZones), std::end(longZones), [&](const Zone& zone) {
+        return in.rest().substr(0, in.rest().find_last_not_of(blanks) + 1) == zone.name;
+    });
+    int offset = known != std::end(longZones) ? known->hours * 60 : readZone(in.wordUntil(blanks), failed);
+    if (failed) return "parseRfc822Date: invalid timezone";
+
+    time.year = uint16_t(std::min(year, 65535));
+    time.month = uint16_t(monthNumber);
+    if (day > _qvDateParser::daysInMonth(time)) return "parseRfc822Date: day out of range (1-31)";
+    time.day = uint16_t(day);
+    time.hour = uint16_t(hour);
+    time.minute = uint16_t(minute);
+    time.second = uint16_t(second);
+    instant = time.getUnixTime64() - offset * 60;
+    return nullptr;
+}
+
+void append(StringBuffer& out, const char* format, int value) {
+    char text[24];
+    out.append(TextView(text, size_t(snprintf(text, sizeof text, format, value))));
+}
+
+// The ISO 8601 week, which belongs to the year that has most of its days.
+int isoWeek(int year, int dayOfYear, int weekday, int& weekYear) {
+    int week = (dayOfYear - (weekday + 6) % 7 + 10) / 7;
+    auto weeksIn = [](int year) {
+        int first = _qvDateParser::dayOfWeek(year, 1, 1);
+        return first == 4 || (first == 3 && _qvDateParser::isLeapYear(year)) ? 53 : 52;
+    };
+    weekYear = year;
+    if (week < 1) return weeksIn(--weekYear);
+    if (week > weeksIn(year)) return (++weekYear, 1);
+    return week;
+}
+
+}  // namespace
+
+bool _qvDateParser::parseRfc822Date(TextView text, QuarvelSysTime& out, LogBase& log) {
+    const char* error = "parseRfc822Date: empty string";
+    StringBuffer badMonth;
+    if (!text.empty()) {
+        if (log.isVerbose()) log.LogData("parseRfc822Date", text);
+        std::string copy(text.view().substr(0, 199));
+        if (copy[0] == '"') std::erase(copy, '"');
+        if (copy.size() > 10 && copy[10] == 'T' && copy[4] == '-' && copy[7] == '-') return parseIso8601(copy, out);
+        for (char& c : copy)
+            if (c >= 'A' && c <= 'Z') c |= 0x20;
+
+        Reader in(copy);
+        in.skip(" \t");
+        for (const char* name : dayNames) {
+            std::string start(name, 3);
+            start[0] |= 0x20;
+            if (!in.rest().starts_with(start)) continue;
+            in.wordUntil(" \t,");
+            in.skip(" \t");
+            in.take(',');
+            in.skip(" \t");
+            break;
+        }
+        if (in.atEnd()) return false;
+        QuarvelSysTime time;
+        int64_t instant = 0;
+        error = readMailDate(in, time, instant, badMonth);
+        if (!error) {
+            out.setFromUnixTime64(false, instant);
+            return true;
+        }
+    }
+    if (log.isVerbose() && !badMonth.isEmpty()) log.LogDataSb("monthAbbrev", badMonth);
+    log.LogError(error);
+    log.LogError("Returning current date/time");
+    out.getCurrentLocal();
+    return false;
+}
+
+bool _qvDateParser::parseIso8601(TextView text, QuarvelSysTime& out, int* failure) {
+    auto fail = [&](int code) {
+        if (failure) *failure = code;
+        return false;
+    };
+    // Three numbers with a separator between them, or run together.
+    auto three = [](std::string_view part, char separator, size_t firstDigits, std::array<int, 3>& out) {
+        Reader in(part);
+        in.skip(" ");
+        if (in.number(firstDigits, out[0]) && in.take(separator)) {
+            in.skip(" ");
+            return in.number(2, out[1]) && in.take(separator) && in.number(2, out[2]);
+        }
+        Reader whole(part);
+        int together;
+        if (!whole.number(firstDigits + 4, together) || part.size() - whole.rest().size() != firstDigits + 4)
+            return false;
+        out = {together / 10000, together / 100 % 100, together % 100};
+        return true;
+    };
+
+    std::string_view all = text;
+    size_t cut = all.find('T');
+    std::array<int, 3> date, clock;
+    QuarvelSysTime time;
+    if (!three(all.substr(0, cut), '-', 4, date) || date[1] < 1 || date[1] > 12) return fail(1);
+    time.year = uint16_t(date[0]);
+    time.month = uint16_t(date[1]);
+    if (date[2] < 1 || date[2] > daysInMonth(time)) return fail(1);
+    time.day = uint16_t(date[2]);
+    if (cut == all.npos) return fail(2);
+
+    std::string_view rest = all.substr(cut + 1);
+    if (!three(rest.substr(0, rest.find_first_of("+-Z")), ':', 2, clock) || clock[0] > 24 || clock[1] > 59 ||
+        clock[2] > 60)
+        return fail(3);
+    time.hour = uint16_t(clock[0]);
+    time.minute = uint16_t(clock[1]);
+    time.second = uint16_t(clock[2]);
+
+    int minutes = 0;
+    if (size_t sign = rest.find_first_of("+-"); sign != rest.npos) {
+        if (!readOffset(rest.substr(sign + 1), minutes)) return fail(4);
+        if (rest[sign] == '-') minutes = -minutes;
+    }
+    out.setFromUnixTime64(false, time.getUnixTime64() - minutes * 60);
+    return true;
+}
+
+bool QuarvelSysTime::setFromDateText(bool local, TextView text) {
+    StringBuffer copy(text);
+    copy.trim();
+    std::string_view all = copy.view();
+    // A date in JSON: /Date(1577934245000+0100)/
+    if (size_t at = all.find("Date("); at != all.npos && all.find('/') != all.npos) {
+        std::string number(all.substr(at + 5));
+        std::erase(number, ' ');
+        char* end = nullptr;
+        int64_t ms = strtoll(number.c_str(), &end, 10);
+        int minutes = 0;
+        if (*end == '+' || *end == '-') {
+            readOffset(end + 1, minutes);
+            if (*end == '-') minutes = -minutes;
+        }
+        setFromUnixTime64(false, ms / 1000 - (ms % 1000 < 0) - minutes * 60);
+        return true;
+    }
+    size_t colons = copy.countCharOccurrences(':'), dashes = copy.countCharOccurrences('-');
+    if (copy.containsChar('T') && colons == 2 && dashes >= 2 && _qvDateParser::parseIso8601(copy, *this)) return true;
+    if (copy.isEmpty() || copy.isDecimalNumber(true)) {
+        setFromUnixTime64(local, copy.int64Value());
+        return true;
+    }
+    if (copy.lastChar() == 'Z' && colons == 0 && dashes == 0) {
+        if (copy.getSize() == 13) return setFromAsn1Time(copy, false);
+        if (copy.getSize() == 15) return setFromAsn1Time(copy, true);
+    }
+    LogNull log;
+    return _qvDateParser::parseRfc822Date(copy, *this, log);
+}
+
+void _qvDateParser::sysTimeToRfc822(const QuarvelSysTime& time, StringBuffer& out) {
+    formatDateTime("%a, %d %b %Y %H:%M:%S ", time, out);
+    int offset = time.m_bLocal ? time.getUtcOffsetSeconds() : 0;
+    offset == 0 ? void(out.append("GMT")) : offsetText(offset / 60, out);
+}
+
+void _qvDateParser::toIso8601(const QuarvelSysTime& time, bool local, bool milliseconds, StringBuffer& out,
+                              bool seconds) {
+    QuarvelSysTime shown = time;
+    if (!local) {
+        shown.toGmtTime();
+        formatDateTime("%Y-%m-%dT%H:%M:%SZ", shown, out);
+        return;
+    }
+    shown.toLocalTime();
+    formatDateTime(seconds ? "%Y-%m-%dT%H:%M:%S" : "%Y-%m-%dT%H:%M", shown, out);
+    if (milliseconds) append(out, ".%03d", shown.milliseconds);
+    offsetTextColon(shown.getUtcOffsetSeconds() / 60, out);
+}
+
+void _qvDateParser::generateCurrentGmtDateRFC822(StringBuffer& out) {
+    QuarvelSysTime now;
+    now.getCurrentGmt();
+    sysTimeToRfc822(now, out);
+}
+
+void _qvDateParser::generateCurrentLocalDateRFC822(StringBuffer& out) {
+    QuarvelSysTime now;
+    now.getCurrentLocal();
+    formatDateTime("%a, %d %b %Y %H:%M:%S %z", now, out);
+}
+
+void _qvDateParser::generateCurrentLocalIso8601(StringBuffer& out) {
+    QuarvelSysTime now;
+    now.getCurrentLocal();
+    formatDateTime("%Y-%m-%dT%H:%M:%S%z", now, out);
+}
+
+namespace {
+
+// +01'00'
+void appendPdfOffset(const QuarvelSysTime& local, StringBuffer& out) {
+    int minutes = local.getUtcOffsetSeconds() / 60;
+    out.appendChar(minutes < 0 ? '-' : '+');
+    append(out, "%02d'", abs(minutes) / 60);
+    append(out, "%02d'", abs(minutes) % 60);
+}
+
+}  // namespace
+
+void _qvDateParser::toPdfDate(const QuarvelSysTime& time, StringBuffer& out) {
+    QuarvelSysTime local = time;
+    local.toLocalTime();
+    formatDateTime("D:%Y%m%d%H%M%S", local, out);
+    appendPdfOffset(local, out);
+}
+
+void _qvDateParser::toPdfDisplayDate1(const QuarvelSysTime& time, StringBuffer& out) {
+    formatDateTime("%b ", time, out);
+    append(out, "%d ", time.day);
+    append(out, "%d ", time.year);
+    formatDateTime("%H:%M:%S", time, out);
+}
+
+void _qvDateParser::toPdfDisplayDate2(const QuarvelSysTime& time, StringBuffer& out) {
+    QuarvelSysTime local = time;
+    local.toLocalTime();
+    formatDateTime("%Y.%m.%d %H:%M:%S ", local, out);
+    appendPdfOffset(local, out);
+}
+
+void _qvDateParser::formatFileTime(const FileTime64& time, StringBuffer& out) {
+    QuarvelSysTime utc;
+    time.toSystemTime(utc);
+    formatDateTime("%m/%d/%Y %H:%M:%S", utc, out);
+}
+
+void _qvDateParser::formatDateTime(TextView format, const QuarvelSysTime& time, StringBuffer& out) {
+    int month = std::clamp<int>(time.month, 1, 12), weekday = time.dayOfWeek < 7 ? time.dayOfWeek : 0;
+    int dayOfYear = time.day - 1;
+    for (int earlier = 1; earlier < month; ++earlier) dayOfYear += monthLength(time.year, earlier);
+    int hour12 = time.hour % 12 ? time.hour % 12 : 12;
+    int offset = time.m_bLocal ? time.getUtcOffsetSeconds() / 60 : 0;
+    int weekYear = time.year;
+
+    for (const char *at = format.begin(), *end = format.end(); at < end; ++at) {
+        if (*at != '%' || at + 1 == end) {
+            out.appendChar(uint8_t(*at));
+            continue;
+        }
+        switch (char directive = *++at) {
+            case 'a':
+                out.append(TextView(dayNames[weekday], 3));
+                break;
+            case 'A':
+                out.append(dayNames[weekday]);
+                break;
+            case 'b':
+            case 'h':
+                out.append(TextView(monthNames[month - 1], 3));
+                break;
+            case 'B':
+                out.append(monthNames[month - 1]);
+                break;
+            case 'C':
+                append(out, "%02d", time.year / 100);
+                break;
+            case 'd':
+                append(out, "%02d", time.day);
+                break;
+            case 'e':
+                append(out, "%2d", time.day);
+                break;
+            case 'H':
+                append(out, "%02d", time.hour);
+                break;
+            case 'I':
+                append(out, "%02d", hour12);
+                break;
+            case 'k':
+                append(out, "%2d", time.hour);
+                break;
+            case 'l':
+                append(out, "%2d", hour12);
+                break;
+            case 'j':
+                append(out, "%03d", dayOfYear + 1);
+                break;
+            case 'm':
+                append(out, "%02d", time.month);
+                break;
+            case 'M':
+                append(out, "%02d", time.minute);
+                break;
+            case 'S':
+                append(out, "%02d", time.second);
+                break;
+            case 'p':
+                out.append(time.hour < 12 ? "am" : "pm");
+                break;
+            case 'y':
+                append(out, "%02d", time.year % 100);
+                break;
+            case 'Y':
+                append(out, "%04d", time.year);
+                break;
+            case 'G':
+                (isoWeek(time.year, dayOfYear, weekday, weekYear), append(out, "%04d", weekYear));
+                break;
+            case 'g':
+                (isoWeek(time.year, dayOfYear, weekday, weekYear), append(out, "%02d", weekYear % 100));
+                break;
+            case 'V':
+                append(out, "%02d", isoWeek(time.year, dayOfYear, weekday, weekYear));
+                break;
+            case 'U':
+                append(out, "%02d", (dayOfYear + 7 - weekday) / 7);
+                break;
+            case 'W':
+                append(out, "%02d", (dayOfYear + 7 - (weekday + 6) % 7) / 7);
+                break;
+            case 'u':
+                append(out, "%d", weekday ? weekday : 7);
+                break;
+            case 'w':
+                append(out, "%d", weekday);
+                break;
+            case 's': {
+                QuarvelSysTime local = time;
+                local.m_bLocal = true;
+                out.appendInt64(local.getUnixTime64());
+                break;
+            }
+            case 'n':
+                out.appendChar('\n');
+                break;
+            case 't':
+                out.appendChar('\t');
+                break;
+            case 'Z':
+                out.appendChar('?');
+                break;
+            case 'z':
+                offsetText(offset, out);
+                break;
+            case 'c':
+                formatDateTime("%a %b %e %H:%M:%S %Y", time, out);
+                break;
+            case 'D':
+            case 'x':
+                formatDateTime("%m/%d/%y", time, out);
+                break;
+            case 'F':
+                formatDateTime("%Y-%m-%d", time, out);
+                break;
+            case 'R':
+                formatDateTime("%H:%M", time, out);
+                break;
+            case 'r':
+                formatDateTime("%I:%M:%S %p", time, out);
+                break;
+            case 'T':
+            case 'X':
+                formatDateTime("%H:%M:%S", time, out);
+                break;
+            case 'v':
+                formatDateTime("%e-%b-%Y", time, out);
+                break;
+            case '+':
+                formatDateTime("%a, %d %b %Y %H:%M:%S %z", time, out);
+                break;
+            default:
+                out.appendChar(uint8_t(directive));
+        }
+    }
+}
+
+void _qvDateParser::offsetText(int minutes, StringBuffer& out) {
+    out.appendChar(minutes < 0 ? '-' : '+');
+    append(out, "%04d", abs(minutes) / 60 * 100 + abs(minutes) % 60);
+}
+
+void _qvDateParser::offsetTextColon(int minutes, StringBuffer& out) {
+    out.appendChar(minutes < 0 ? '-' : '+');
+    append(out, "%02d:", abs(minutes) / 60);
+    append(out, "%02d", abs(minutes) % 60);
+}
+
+int _qvDateParser::dayOfWeek(int year, int month, int day) {
+    constexpr int monthShift[] = {0, 3, 2, 5, 0, 3, 5, 1, 4, 6, 2, 4};
+    month = std::clamp(month, 1, 12);
+    year -= month < 3;
+    return ((year + year / 4 - year / 100 + year / 400 + monthShift[month - 1] + day) % 7 + 7) % 7;
+}
+
+bool _qvDateParser::isLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
+
+int _qvDateParser::daysInMonth(const QuarvelSysTime& time) {
+    return monthLength(time.year, std::clamp<int>(time.month, 1, 12));
+}
+
+int _qvDateParser::currentUtcOffsetSeconds() {
+    QuarvelSysTime now;
+    now.getCurrentGmt();
+    return now.getUtcOffsetSeconds();
+}
+
+int _qvDateParser::repairSysTime(QuarvelSysTime& time) {
+    QuarvelSysTime now;
+    now.getCurrentGmt();
+    if (time.year < 1960 || time.year > 5000) time.year = now.year;
+    if (time.month < 1 || time.month > 12) time.month = now.month;
+    if (time.dayOfWeek > 6) time.dayOfWeek = now.dayOfWeek;
+    if (time.hour > 23) time.hour = now.hour;
+    if (time.minute > 59) time.minute = now.minute;
+    if (time.second > 59) time.second = now.second;
+    if (time.milliseconds > 9999) time.milliseconds = now.milliseconds;
+    if (time.day < 1 || time.day > daysInMonth(time)) time.day = 1;
+    return time.day;
+}
+
+}  // namespace quarvel

@@ -1,0 +1,53 @@
+// What a log tells of the time and of the system's errors, and the same of a StringBuffer.
+
+#include "core/LogBase.h"
+#include "io/DateParser.h"
+#include "platform/Clock.h"
+#include "platform/Error.h"
+
+namespace quarvel {
+
+bool LogBase::LogDataSysTime(TextView tag, const QuarvelSysTime& time) {
+    StringBuffer text;
+    time.getRfc822String(text);
+    return writeData(tag, text);
+}
+
+bool LogBase::LogCurrentDateTime(TextView tag, bool gmt) {
+    StringBuffer text;
+    gmt ? _qvDateParser::generateCurrentGmtDateRFC822(text) : _qvDateParser::generateCurrentLocalDateRFC822(text);
+    return writeData(tag, text);
+}
+
+bool LogBase::LogTimestamp(TextView tag) {
+    QuarvelSysTime now;
+    now.getCurrentGmt();
+    char text[32];
+    snprintf(text, sizeof text, "%u:%02u:%02u.%03u", now.hour, now.minute, now.second, now.milliseconds);
+    return writeData(tag, text);
+}
+
+bool LogBase::LogElapsedMs(TextView tag, uint32_t startTick) {
+    char text[64];
+    snprintf(text, sizeof text, "Elapsed time: %u millisec", platform::tickCount() - startTick);
+    return writeData(tag, text);
+}
+
+bool LogBase::LogLastWindowsError() {
+    uint32_t code = platform::lastError();
+    return LogWindowsError(code) && LogHex("WindowsErrorCode", code);
+}
+
+bool LogBase::LogWindowsError(uint32_t code) {
+    return code == 0 || writeData("WindowsError", platform::errorText(code));
+}
+
+void StringBuffer::appendWindowsErrorText(uint32_t code) { append(platform::errorText(code)); }
+void StringBuffer::appendLastWindowsError() { appendWindowsErrorText(platform::lastError()); }
+
+void StringBuffer::stripDirectory() {
+    size_t cut = view().find_last_of("/\\");
+    if (cut != std::string_view::npos) removeChunk(0, cut + 1);
+}
+
+}  // namespace quarvel

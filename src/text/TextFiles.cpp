@@ -1,0 +1,127 @@
+// Members of the core's texts that read and write files in a charset.
+
+#include "core/StringTable.h"
+#include "io/FileSys.h"
+#include "text/Charset.h"
+#include "text/EncodingConvert.h"
+
+namespace quarvel {
+
+bool StringBuffer::loadFromFile(const XString& path, LogBase* log) {
+    LogNull silent;
+    DataBuffer data;
+    if (!data.loadFileX(path, log ? *log : silent)) return false;
+    append(data.text());
+    if (beginsWith("\xFF\xFE")) return convertEncoding(codepage::utf16, codepage::utf8, log);
+    if (beginsWith("\xFE\xFF")) return convertEncoding(codepage::utf16BE, codepage::utf8, log);
+    if (beginsWith("\xEF\xBB\xBF")) removeChunk(0, 3);
+    return true;
+}
+
+bool StringBuffer::saveToFile(TextView path, LogBase* log) const {
+    LogNull silent;
+    return FileSys::writeFileUtf8(path, getString(), getSize(), log ? *log : silent);
+}
+
+bool XString::loadFileCharset(TextView path, TextView charset, LogBase& log) {
+    clear();
+    DataBuffer data;
+    if (!data.loadFileUtf8(path, log)) return false;
+    std::string_view name = charset;
+    if (name.ends_with("-verify")) {
+        name.remove_suffix(7);
+        int codePage = charsetNameToCodePageStr(name);
+        if (codePage == codepage::utf8) {
+            if (!StringBuffer(data.text()).isValidUtf8()) return (log.LogError("Is not valid utf-8."), false);
+        } else if (codePage) {
+            EncodingConvert convert;
+            DataBuffer converted;
+            if (!convert.EncConvert(codePage, codepage::utf32, data.getData(), data.getSize(), converted, log) ||
+                convert.hadErrors()) {
+                log.LogError("Bytes are not valid for the charset.");
+                log.LogData("charset", name);
+                return false;
+            }
+        }
+    }
+    return setFromEncodedByName(name, data, &log);
+}
+
+namespace {
+
+bool convertForFile(const XString& text, TextView charset, bool withBom, DataBuffer& out) {
+    if (charset.isNone() || StringBuffer(charset).equalsNoCase("ansi")) return out.appendStr(text);
+    return withBom ? text.getConvertedByNameWithPreamble(charset, out) : text.getConvertedByName(charset, out);
+}
+
+}  // namespace
+
+bool XString::writeFile(TextView path, TextView charset, bool withBom) const {
+    LogNull log;
+    DataBuffer data;
+    return convertForFile(*this, charset, withBom, data) && FileSys::writeFileDb(path, data, log);
+}
+
+bool XString::writeFileIfModified(TextView path, TextView charset, bool withBom) const {
+    LogNull log;
+    DataBuffer data, present;
+    if (!convertForFile(*this, charset, withBom, data)) return false;
+    bool known;
+    if (FileSys::fileSize64(path, log, known) == data.getSize() && known && present.loadFileUtf8(path, log) &&
+        present.equals(data))
+        return true;
+    return FileSys::writeFileDb(path, data, log);
+}
+
+bool XString::saveToFile(const XString& path, const XString& charset, LogBase* log) const {
+    LogNull silent;
+    int codePage = charsetNameToCodePageStr(charset);
+    if (codePage == 0 || codePage == codepage::utf8) return m_utf8.saveToFile(path, log);
+    DataBuffer data;
+    return getConverted(codePage, data) && data.saveToFileUtf8(path, log ? *log : silent);
+}
+
+namespace {
+
+bool chooseCharset(_qvCharset& charset, TextView name, LogBase& log) {
+    return charset.setByName(name) || (log.LogData("invalidCharsetName", name), false);
+}
+
+}  // namespace
+
+bool _qvStringTable::appendFromFile(size_t maxLineLength, TextView charsetName, const XString& path, LogBase& log) {
+    _qvCharset charset;
+    DataBuffer data;
+    if (!chooseCharset(charset, charsetName, log) || !data.loadFileX(path, log)) return false;
+    if (maxLineLength < 2) return true;
+    StringBuffer all;
+    all.takeDataBuffer(data);
+    all.convertEncoding(charset.getCodePage(), codepage::utf8, nullptr);
+    std::string_view text = all.view();
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    while (!text.empty()) {
+        // A longer line gives several entries, each of whole characters.
+        size_t size = std::min(text.find('\n'), text.size()), next = size + 1;
+        if (size >= maxLineLength) {
+            size = maxLineLength - 1;
+            while (size > 1 && (uint8_t(text[size]) & 0xC0) == 0x80) --size;
+            next = size;
+        }
+        std::string_view line = text.substr(0, size);
+        while (line.ends_with('\r')) line.remove_suffix(1);
+        appendStr(true, line);
+        text.remove_prefix(std::min(next, text.size()));
+    }
+    return true;
+}
+
+bool _qvStringTable::saveStToFile(TextView charsetName, bool crlf, const XString& path, LogBase& log) const {
+    LogContextExitor context(log, "saveStToFile");
+    _qvCharset charset;
+    StringBuffer text;
+    if (!chooseCharset(charset, charsetName, log)) return false;
+    toSb(text, crlf);
+    return text.convertEncoding(codepage::utf8, charset.getCodePage(), &log) && text.saveToFile(path, &log);
+}
+
+}  // namespace quarvel

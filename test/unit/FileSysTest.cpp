@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "io/FileReplacement.h"
+#include "io/FileSys.h"
+#include "platform/Error.h"
+
+using namespace quarvel;
+namespace fs = std::filesystem;
+
+namespace {
+
+// A directory of its own for each test.
+class FileSysTest : public testing::Test {
+protected:
+    void SetUp() override {
+        char name[] = "/tmp/quarvel-test-XXXXXX";
+        folder = std::string(mkdtemp(name)) + '/';
+    }
+    void TearDown() override { fs::remove_all(folder); }
+
+    void write(const std::string& name, std::string_view content) { std::ofstream(folder + name) << content; }
+    std::string read(const std::string& name) {
+        std::ifstream file(folder + name);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    std::string folder;
+    LogNull log;
+};
+
+XString paths(void (*join)(TextView, TextView, XString&), const char* a, const char* b) {
+    XString out(a);
+    join(out, b, out);
+    return out;
+}
+
+}  // namespace
+
+TEST_F(FileSysTest, PathTexts) {
+    const char* joined[][3] = {{"", "..", ""},
+                               {"/a", ".", "/a"},
+                               {"/a/b", "..", "/a/"},
+                               {"/a", "b\\c", "/a/b/c"},
+                               {"/a/", "/b/c", "/a/b/c"},
+                               {"/a", "C:\\b", "/a/b"},
+                               {"/a b ", "c:d", "/a b /c:d"}};
+    for (auto [a, b, expected] : joined) EXPECT_STREQ(paths(FileSys::combinePaths, a, b).getUtf8(), expected);
+    EXPECT_STREQ(paths(FileSys::combineDirAndFilename, "/a", "x/y.txt").getUtf8(), "/a/y.txt");
+    const std::pair<const char*, const char*> canonical[] = {{"", "/"},
+                                                             {"/a/./b//../c", "/a/c"},
+                                                             {"/../../a", "/a"},
+                                                             {"a..b/x.txt", "a..b/x.txt"},
+                                                             {"../../a", "../../a"},
+                                                             {"C:\\work\\..\\data\\f", "C:/data/f"},
+                                                             {"/a/b/..", "/a/"},
+                                                             {"a/../../b", "../b"}};
+    for (auto [from, to] : canonical) {
+        XString path(from);
+        FileSys::canonicalizePath(path);
+        EXPECT_STREQ(path.getUtf8(), to) << from;
+    }
+    const std::pair<const char*, const char*> cleaned[] = {{"dir/a:b?.txt", "dir/a_b_.txt"}, {"C:\\x:y", "C:\\x_y"},
+                                                           {"dir/con.txt", "dir/_con.txt"},  {"COM1.log", "_COM1.log"},
+                                                           {"console.txt", "console.txt"},   {"a\r\n", "a"}};
+    for (auto [from, to] : cleaned) {
+        XString path(from);
+        FileSys::sanitizeWindowsPath(path, true, log);
+        EXPECT_STREQ(path.getUtf8(), to) << from;
+    }
+}
+
+TEST_F(FileSysTest, ReplacingAFileKeepsWhatItWas) {
+    write("old", "old content");
+    chmod((folder + "old").c_str(), 0640);
+    ASSERT_EQ(chown((folder + "old").c_str(), 1234, 1234), 0);
+    fs::create_symlink("old", folder + "link");
+    {
+        FileReplacement abandoned;
+        ASSERT_TRUE(abandoned.begin(folder + "link", log));
+        abandoned.handle().writeBytes("half", 4, log);
+    }
+    EXPECT_EQ(read("old"), "old content");
+    ASSERT_TRUE(FileSys::writeFileX(folder + "link", "new", 3, log));
+    EXPECT_EQ(read("old"), "new");
+    EXPECT_TRUE(fs::is_symlink(folder + "link"));
+    struct stat status;
+    stat((folder + "old").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 07777, 0640u);
+    EXPECT_EQ(status.st_uid, 1234u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // nothing else is left behind
+
+    fs::create_symlink("later", folder + "ahead");  // a link to a file that is still to come
+    ASSERT_TRUE(FileSys::writeFileX(folder + "ahead", "x", 1, log));
+    EXPECT_EQ(read("later"), "x");
+    EXPECT_TRUE(FileSys::writeFileX("/dev/null", "x", 1, log));
+    EXPECT_TRUE(fs::is_character_file("/dev/null"));
+    EXPECT_FALSE(FileSys::writeFileX(folder, "x", 1, log));
+    EXPECT_FALSE(FileSys::writeFileX(folder + "none/x", "x", 1, log));
+    EXPECT_EQ(platform::lastError(), platform::pathNotFound);
+}
+
+TEST_F(FileSysTest, LocksAndAccess) {
+    write("a", "content");
+    int reason;
+    QuarvelHandle first, second;
+    ASSERT_TRUE(FileSys::openInto(first, folder + "a", {.read = true, .exclusive = true}, reason, log));
+    EXPECT_FALSE(FileSys::createFileInto(second, folder + "a", reason, log));
+    EXPECT_EQ(reason, FileSys::accessDenied);
+    EXPECT_EQ(platform::lastError(), platform::sharingViolation);
+    EXPECT_EQ(read("a"), "content");  // a file is not emptied by who cannot have it
+    first.closeHandle();
+    ASSERT_TRUE(FileSys::openForReadInto(first, folder + "a", reason, log));
+    EXPECT_TRUE(FileSys::openForReadWriteInto(second, folder + "a", reason, log));
+    EXPECT_FALSE(FileSys::openForReadInto(second, folder, reason, log));
+    EXPECT_FALSE(FileSys::openForReadInto(second, folder + "none/x", reason, log));
+    EXPECT_EQ(reason, FileSys::pathNotFound);
+    std::string hidden = folder + "a" + '\0' + ".txt";
+    EXPECT_FALSE(FileSys::fileExists(TextView(hidden), nullptr, log));
+}
+
+TEST_F(FileSysTest, CopyingAndMoving) {
+    write("a", "content");
+    fs::create_hard_link(folder + "a", folder + "same");
+    EXPECT_FALSE(FileSys::copyFile(folder + "a", folder + "same", false, log));
+    EXPECT_EQ(read("a"), "content");
+    write("b", "other");
+    EXPECT_FALSE(FileSys::copyFile(folder + "a", folder + "b", true, log));
+    EXPECT_FALSE(FileSys::moveFile(folder + "a", folder + "b", log));
+    EXPECT_EQ(platform::lastError(), platform::alreadyExists);
+    EXPECT_TRUE(FileSys::copyFile(folder + "a", folder + "b", false, log));
+    EXPECT_EQ(read("b"), "content");
+    fs::last_write_time(folder + "b", fs::file_time_type() + std::chrono::hours(1));
+    if (access("/dev/shm", W_OK) == 0) {  // another device
+        std::string away = "/dev/shm/" + fs::path(folder).parent_path().filename().string();
+        EXPECT_TRUE(FileSys::moveFile(folder + "b", away, log));
+        EXPECT_FALSE(fs::exists(folder + "b"));
+        EXPECT_EQ(fs::last_write_time(away), fs::file_time_type() + std::chrono::hours(1));
+        EXPECT_TRUE(FileSys::moveFileReplace(away, folder + "a", log));
+        EXPECT_EQ(read("a"), "content");
+    }
+}
+
+TEST_F(FileSysTest, DeletingATreeStaysInside) {
+    write("outside", "x");
+    fs::create_directories(folder + "tree/sub/deep");
+    fs::create_directory(folder + "kept");
+    write("kept/file", "x");
+    write("tree/sub/back\\slash", "x");
+    fs::create_directory_symlink("../kept", folder + "tree/link");
+    fs::create_directory_symlink("kept", folder + "toplink");
+    for (const char* none : {"", "  ", "/", "/tmp/..", "*"}) EXPECT_FALSE(FileSys::deleteTree(none, log)) << none;
+    EXPECT_TRUE(FileSys::deleteTree(folder + "tree/", log));
+    EXPECT_FALSE(fs::exists(folder + "tree"));
+    EXPECT_TRUE(FileSys::deleteTree(folder + "toplink/", log));
+    EXPECT_FALSE(fs::is_symlink(folder + "toplink"));
+    EXPECT_EQ(read("kept/file"), "x");
+    EXPECT_TRUE(FileSys::deleteTree(folder + "tree", log));  // already gone
+    EXPECT_FALSE(FileSys::createDirWin32(folder + "outside", log));
+    EXPECT_TRUE(FileSys::createDirWin32(folder + "kept", log));
+}
+
+TEST_F(FileSysTest, TextsFromFiles) {
+    write("utf16", std::string("\xFF\xFE\xE9\0x\0", 6));
+    StringBuffer text("");
+    EXPECT_TRUE(text.loadFromFile(XString(folder + "utf16"), &log));
+    EXPECT_STREQ(text.getString(), "\xC3\xA9x");
+    XString wide("\xC3\xA9x");
+    EXPECT_TRUE(wide.writeFile(folder + "out", "utf-16", true));
+    EXPECT_EQ(read("out"), read("utf16"));
+    EXPECT_FALSE(wide.loadFileCharset(folder + "utf16", "utf-8-verify", log));
+    DataBuffer data;
+    EXPECT_TRUE(data.loadFileUtf8("/proc/self/status", log));  // a file without a size
+    EXPECT_GT(data.getSize(), 100u);
+    EXPECT_TRUE(data.loadFileChunk(folder + "utf16", 2, 100, log));
+    EXPECT_EQ(data.getSize(), 4u);
+}
