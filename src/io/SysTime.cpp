@@ -157,6 +157,12 @@ void QuarvelSysTime::setFromUnixTime64(bool local, int64_t seconds) {
     m_bLocal = local;
 }
 
+QuarvelSysTime QuarvelSysTime::fromUnixSeconds(int64_t seconds) {
+    QuarvelSysTime time;
+    time.setFromUnixTime64(false, seconds);
+    return time;
+}
+
 void QuarvelSysTime::toGmtTime() {
     if (!m_bLocal) return;
     uint16_t fraction = milliseconds;

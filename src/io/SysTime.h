@@ -77,6 +77,10 @@ public:
     void setFromUnixTime32(bool local, uint32_t seconds) { setFromUnixTime64(local, seconds); }
     bool isAfter(const QuarvelSysTime& other) const { return getUnixTime64() > other.getUnixTime64(); }
 
+    // How dates come from JavaScript and go there.
+    static QuarvelSysTime fromUnixSeconds(int64_t seconds);
+    int64_t toUnixSeconds() const { return getUnixTime64(); }
+
     // The same instant in the other form; local time comes without milliseconds
     void toGmtTime();
     void toLocalTime();

@@ -1,11 +1,6 @@
-#include <gtest/gtest.h>
-#include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
-#include <filesystem>
-#include <fstream>
-
+#include "TempFolder.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "platform/Error.h"
@@ -15,24 +10,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A directory of its own for each test.
-class FileSysTest : public testing::Test {
-protected:
-    void SetUp() override {
-        char name[] = "/tmp/quarvel-test-XXXXXX";
-        folder = std::string(mkdtemp(name)) + '/';
-    }
-    void TearDown() override { fs::remove_all(folder); }
-
-    void write(const std::string& name, std::string_view content) { std::ofstream(folder + name) << content; }
-    std::string read(const std::string& name) {
-        std::ifstream file(folder + name);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
-    std::string folder;
-    LogNull log;
-};
+using FileSysTest = TempFolder;
 
 XString paths(void (*join)(TextView, TextView, XString&), const char* a, const char* b) {
     XString out(a);
