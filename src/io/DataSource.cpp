@@ -1,9 +1,9 @@
 #include "io/DataSource.h"
 
 #include <algorithm>
-#include <array>
 #include <vector>
 
+#include "core/Crc32.h"
 #include "io/Output.h"
 
 namespace quarvel {
@@ -11,22 +11,6 @@ namespace quarvel {
 namespace {
 
 constexpr size_t chunkSize = 65536;
-
-// The reflected CRC-32 of gzip and zip, continued over more bytes.
-uint32_t crc32(uint32_t crc, const uint8_t* bytes, size_t count) {
-    static constexpr auto table = [] {
-        std::array<uint32_t, 256> t{};
-        for (uint32_t i = 0; i < 256; ++i) {
-            uint32_t c = i;
-            for (int k = 0; k < 8; ++k) c = (c >> 1) ^ (c & 1 ? 0xEDB88320 : 0);
-            t[i] = c;
-        }
-        return t;
-    }();
-    crc = ~crc;
-    for (size_t i = 0; i < count; ++i) crc = table[(crc ^ bytes[i]) & 0xFF] ^ (crc >> 8);
-    return ~crc;
-}
 
 }  // namespace
 
