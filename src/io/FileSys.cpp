@@ -49,22 +49,30 @@ bool openWithRetry(QuarvelHandle& handle, TextView path, const OpenMode& mode, L
 
 }  // namespace
 
-bool FileSys::openInto(QuarvelHandle& handle, TextView path, const OpenMode& mode, int& reason, LogBase& log) {
-    reason = opened;
-    // A line end comes with a name that was read from a text; no name is meant to have one.
+namespace {
+
+// A line end comes with a name that was read from a text; no name is meant to have one.
+std::string withoutLineEnds(TextView path) {
     std::string name(path.view());
     std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
-    if (name.empty()) {
+    return name;
+}
+
+}  // namespace
+
+bool FileSys::openInto(QuarvelHandle& handle, TextView path, const OpenMode& mode, int& reason, LogBase& log) {
+    reason = opened;
+    if (path.empty()) {
         log.LogError("openFileWin32: file path is empty.");
         reason = otherFailure;
         return false;
     }
-    if (openWithRetry(handle, name, mode, log)) return true;
+    if (openWithRetry(handle, path, mode, log)) return true;
     uint32_t error = platform::lastError();
     if (error == platform::accessDenied && mode.write) {
-        uint32_t attributes = getAttributesUtf8(name);
+        uint32_t attributes = getAttributesUtf8(path);
         if (attributes != UINT32_MAX && attributes & platform::readOnly && !(attributes & platform::directory) &&
-            setAttributesUtf8(name, attributes & ~platform::readOnly) && openWithRetry(handle, name, mode, log))
+            setAttributesUtf8(path, attributes & ~platform::readOnly) && openWithRetry(handle, path, mode, log))
             return true;
     }
     reason = reasonFor(error);
@@ -74,11 +82,12 @@ bool FileSys::openInto(QuarvelHandle& handle, TextView path, const OpenMode& mod
 }
 
 bool FileSys::openForReadInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, path, {.read = true}, reason, log);
+    return openInto(handle, withoutLineEnds(path), {.read = true}, reason, log);
 }
 
 bool FileSys::openForReadWriteInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, path, {.read = true, .write = true, .creation = Creation::existingOrNew}, reason, log);
+    return openInto(handle, withoutLineEnds(path), {.read = true, .write = true, .creation = Creation::existingOrNew},
+                    reason, log);
 }
 
 bool FileSys::openForAppendInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
@@ -89,15 +98,16 @@ bool FileSys::openForAppendInto(QuarvelHandle& handle, TextView path, int& reaso
 }
 
 bool FileSys::createFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, path, {.write = true, .creation = Creation::makeOrEmpty}, reason, log);
+    return openInto(handle, withoutLineEnds(path), {.write = true, .creation = Creation::makeOrEmpty}, reason, log);
 }
 
 bool FileSys::createHiddenFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, path, {.write = true, .creation = Creation::makeOrEmpty, .exclusive = true}, reason, log);
+    return openInto(handle, withoutLineEnds(path),
+                    {.write = true, .creation = Creation::makeOrEmpty, .exclusive = true}, reason, log);
 }
 
 bool FileSys::openAnyForReadInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, path, {.read = true, .directories = true}, reason, log);
+    return openInto(handle, withoutLineEnds(path), {.read = true, .directories = true}, reason, log);
 }
 
 bool FileSys::createFileWithRetry(QuarvelHandle& handle, TextView path, uint32_t access, uint32_t shareMode,

@@ -1,0 +1,31 @@
+#include "api/DtObj.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace quarvel {
+
+bool ClsDtObj::toString(XString& out) { return Serialize(out); }
+
+bool ClsDtObj::Serialize(XString& out) {
+    m_year = std::clamp(m_year, 1, 9999);
+    m_month = std::clamp(m_month, 1, 12);
+    m_day = std::clamp(m_day, 1, 31);
+    m_hour = std::clamp(m_hour, 0, 23);
+    m_minute = std::clamp(m_minute, 0, 59);
+    m_second = std::clamp(m_second, 0, 59);
+    char text[96];
+    snprintf(text, sizeof text, "%d %d %d %d %d %d %d", m_year, m_month, m_day, m_hour, m_minute, m_second, m_utc);
+    return out.setFromUtf8(text);
+}
+
+bool ClsDtObj::DeSerialize(const XString& text) {
+    int utc = 0;
+    int count = sscanf(text.getUtf8(), "%9d %9d %9d %9d %9d %9d %9d", &m_year, &m_month, &m_day, &m_hour, &m_minute,
+                       &m_second, &utc);
+    if (count < 7) return false;
+    m_utc = utc != 0;
+    return true;
+}
+
+}  // namespace quarvel
