@@ -6,10 +6,15 @@
 #include "core/Crc32.h"
 #include "core/DataBufferView.h"
 #include "core/StringBuffer.h"
+#include "core/XString.h"
+#include "crypto/Oid.h"
 #include "crypto/hash/Compress.h"
-#include "crypto/hash/Md5.h"
-#include "crypto/hash/Sha1.h"
-#include "crypto/hash/Sha2.h"
+#include "crypto/hash/HashDispatch.h"
+#include "crypto/hash/Haval.h"
+#include "crypto/hash/Hmac.h"
+#include "crypto/hash/PasswordKeys.h"
+#include "crypto/hash/Poly1305.h"
+#include "crypto/hash/WithDigest.h"
 #include "crypto/hash/ZipCrc.h"
 #include "io/DataSource.h"
 
@@ -23,6 +28,12 @@ std::string hex(const uint8_t* bytes, size_t count) {
     return text.getString();
 }
 
+DataBuffer unhex(const char* text) {
+    DataBuffer out;
+    StringBuffer::hexDecodeToDb(text, out);
+    return out;
+}
+
 const DataBuffer& message() {
     static const DataBuffer bytes = [] {
         DataBuffer out;
@@ -31,6 +42,11 @@ const DataBuffer& message() {
     }();
     return bytes;
 }
+
+struct Errors : LogBase {
+    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    std::string text;
+};
 
 struct DigestCase {
     const char* name;
@@ -43,9 +59,17 @@ std::function<std::unique_ptr<Digest>()> make(Arguments... arguments) {
     return [=] { return std::make_unique<T>(arguments...); };
 }
 
+std::unique_ptr<Digest> keyedBlake2b() {
+    auto digest = std::make_unique<_qvBlake2b>();
+    EXPECT_TRUE(digest->initialize(20, message().getData(), 32));
+    return digest;
+}
+
 // The digest of all digests of the message's first 0 to 300 bytes and of the whole message, as other programs
 // (PHP's hash, Python's hashlib) give it.
 const DigestCase digests[] = {
+    {"MD2", make<_qvMd2>(), "b443137fc0da74a1109c28c8c2992238"},
+    {"MD4", make<_qvMd4>(), "118ca55f2ca2477566c8651a7b9a6b0a"},
     {"MD5", make<_qvMd5>(), "ab0ecde10c6849be79ee54c0a07cba09"},
     {"SHA-1", make<_qvSha1>(), "c067d19e9689beb03f95c9a204d70b49a7adcef9"},
     {"SHA-256", make<_qvSha2>(256), "e171194d3b42700185ab4f4b5493134b148c61743dc2e86ce14309d576a76c84"},
@@ -54,6 +78,29 @@ const DigestCase digests[] = {
     {"SHA-512", make<_qvSha2>(512),
      "5ab864f537495f2d78b065014c210e51c0f3174255d91aec5ed71339be9b3c254ac0083bdcc7ca427d6d2706be8e05654e504785ccef875b6"
      "6260a61eea0fff5"},
+    {"SHA3-224", make<_qvSha3>(224), "ce01f4ff1cf1f524921b588d38d5a7604a4493dcf7bdf9c011c56151"},
+    {"SHA3-256", make<_qvSha3>(256), "46a4da01ef7bf0d39d65a698c507a80af5c76ed3a6bfa941d96b365ef1e6eb6a"},
+    {"SHA3-384", make<_qvSha3>(384),
+     "6b483b3bfdb326b4ac917741c37438374469f2a230178144349eb3f3b1af0f3e6732136f5f48c6bbfc1e7c6770fe7deb"},
+    {"SHA3-512", make<_qvSha3>(512),
+     "1ff1afffc1d226978c89411713ed929d6e39aa16cb75079d999369435412e5709eefb21cc286794e8c4d1861eb5b8cce718da3080eb92833d"
+     "3a051ec1420cc0d"},
+    {"RIPEMD-128", make<Ripemd128>(), "c927415479837b73c52f5a18b410e623"},
+    {"RIPEMD-160", make<Ripemd160>(), "a60962a33e7831e61d9c06fe7469684c8b4e2946"},
+    {"RIPEMD-256", make<Ripemd256>(), "8611acd7a1b01ba3f75222e19063170ce2fd74caa7782b618de289a5c0ecf08a"},
+    {"RIPEMD-320", make<Ripemd320>(),
+     "1d0daaa80df90fced18651660d2cb2483d9a4aed4a49229273fd422c0a2cef817675199c734162a7"},
+    {"HAVAL 128/3", make<Haval2>(128, 3), "c418eb5249da40e6d5c5486180d1101c"},
+    {"HAVAL 160/4", make<Haval2>(160, 4), "249276f647a7b836b48e81c31c5a050a3f09a39e"},
+    {"HAVAL 192/5", make<Haval2>(192, 5), "1596bd780c463f1b1b080490d8c939f43b7b1bffaec9d6e3"},
+    {"HAVAL 224/3", make<Haval2>(224, 3), "9de5eb365b15bb333565ac79e895b291b5bc4fa4cc67bba2d5ec8059"},
+    {"HAVAL 256/4", make<Haval2>(256, 4), "fcb6a45f8661c3e52054032eb8373d2e92801feed26f74bf0bbc2bb442139661"},
+    {"HAVAL 256/5", make<Haval2>(256, 5), "e3be8c6ef625d626ad9530ba8dc785e6a84f27ded5c245490d251f038cb4b299"},
+    {"BLAKE2b-512", make<_qvBlake2b>(size_t(64)),
+     "af9a971aa7b1d1a805f2fa769e6b0c2d703e71f8ca82a85269f6d01c0b777d913d6ec2b180b3d379b55de68f2279239e5ddd9dd15b70ab0e2"
+     "25af90c67fed01b"},
+    {"BLAKE2b-224", make<_qvBlake2b>(size_t(28)), "67676565a3676867f8ec97b36c2a249c8caa6530eeed4c15297b578e"},
+    {"BLAKE2b-160 with a key", keyedBlake2b, "e6170c4b6fcf168c7df37d270ac306861bc5ba48"},
 };
 
 }  // namespace
@@ -91,6 +138,12 @@ TEST(Hash, PortableFormsAgree) {
     agree(sha1Portable, sha1Native(), uint32_t(), 64);
     agree(sha256Portable, sha256Native(), uint32_t(), 64);
     agree(sha512Portable, sha512Native(), uint64_t(), 128);
+    if (keccakNative()) {
+        uint64_t a[25] = {1}, b[25] = {1};
+        keccakPortable(a, message().getData(), 9, 136);
+        keccakNative()(b, message().getData(), 9, 136);
+        EXPECT_TRUE(std::equal(a, a + 25, b));
+    }
     for (size_t size : {7, 63, 64, 200, 1023, 1024, 1290, 4900})
         EXPECT_EQ(crc32(99, message().getData() + 3, size), crc32Portable(99, message().getData() + 3, size)) << size;
 }
@@ -146,4 +199,209 @@ TEST(Hash, Sha1FoldsForOneTimePasswords) {
     sha1.process("testThis is a test.", 19);
     sha1.finalDigest(key, true);
     EXPECT_EQ(hex(key, 8), "bb9e6ae1979d8ff4");
+}
+
+TEST(Hash, NamesAndIdentifiers) {
+    const std::pair<const char*, int> lenient[] = {{" SHA_256 Digest", 7},
+                                                   {"SHA-384", 2},
+                                                   {"sha3_224", 19},
+                                                   {"sha3", 20},
+                                                   {"SHA3-384", 21},
+                                                   {"blake2b", 25},
+                                                   {"SHA256 tree-hash", 17},
+                                                   {"sha256-tree-combine", 18},
+                                                   {"NONE ", 0},
+                                                   {"", 1},
+                                                   {"haval", 1},
+                                                   {"sha1-96", 1},
+                                                   {"GOST R 34.11-94", 13},
+                                                   {"RIPEMD-320", 12},
+                                                   {"md5WithRSA", 5},
+                                                   {"whirlpool", 1}};
+    for (auto [name, id] : lenient) EXPECT_EQ(hashNameToIdLenient(name), id) << name;
+    const std::pair<const char*, int> strict[] = {{"SHA-256", 7}, {"haval", 6}, {"blake2b-128", 23}, {"sha 256", 1}};
+    for (auto [name, id] : strict) EXPECT_EQ(hashNameToId(name), id) << name;
+
+    for (int id = 0; id < 30; ++id) {
+        StringBuffer name, oid;
+        if (hashIdToName(id, name))
+            EXPECT_EQ(hashNameToId(name), id);
+        else
+            EXPECT_TRUE(name.equals("sha1"));
+        Oid arcs;
+        if (hashIdToOidArcs(id, arcs)) {
+            arcs.appendDotted(oid);
+            EXPECT_EQ(hashOidToId(oid), id);
+        }
+        EXPECT_EQ(oid.isEmpty(), id == 0 || id == 6 || (id > 7 && id < 19) || id > 22) << id;
+    }
+    StringBuffer text;
+    hashNameToOidText("gost", text);
+    EXPECT_STREQ(text.getString(), "1.2.643.2.2.9");
+    hashIdToDisplayNameNoDash(27, text);
+    EXPECT_STREQ(text.getString(), "Blake2b512");
+    EXPECT_EQ(macNameToId("Poly-1305"), MacId::poly1305);
+    EXPECT_EQ(macNameToId("cmac"), MacId::hmac);
+}
+
+TEST(Hash, Md4OfAnNtlmPassword) {
+    XString password;
+    password.setFromUtf8("Password");
+    DataBuffer out;
+    _qvMd4().digestUtf16(password, out);
+    EXPECT_EQ(hex(out.getData(), out.getSize()), "a4f49c406510bdcab6824ee7c30fd852");
+}
+
+// By number, over bytes, over pieces and over a source.
+TEST(Hash, DigestsByNumber) {
+    const std::pair<int, const char*> expected[] = {
+        {HashId::sha1, "a9993e364706816aba3e25717850c26c9cd0d89d"},
+        {HashId::sha1_96, "a9993e364706816aba3e2571"},
+        {HashId::haval, "a9993e364706816aba3e25717850c26c"},
+        {HashId::md4, "a448017aaf21d8525fc10ae87aa6729d"},
+        {HashId::sha256TreeHash, "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
+        {HashId::sha3_224, "e642824c3f8cf24ad09234ee7d3c766fc9a3a5168d0c94ad73b46fdf"},
+        {HashId::blake2b256, "bddd813c634239723171ef3fee98579b94964e3bb1cb3e427262c8c068d52319"}};
+    LogNull log;
+    for (auto [id, digest] : expected) {
+        DataBuffer direct, fromSource, copy;
+        doHashToDb("abc", 3, id, direct);
+        EXPECT_EQ(hex(direct.getData(), direct.getSize()), digest);
+        _qvBufferSet set;
+        set.add("a", 1);
+        set.add("", 0);
+        set.add("bc", 2);
+        uint8_t pieces[Digest::maxDigestSize];
+        doHashBufferSet(set, id, pieces);
+        EXPECT_EQ(hex(pieces, hashLen(id)), digest);
+        _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>("abc"), 3});
+        const bool refused = id == HashId::haval || id == HashId::blake2b256;
+        EXPECT_EQ(hashDataSource(source, id, &copy, fromSource, nullptr, log), !refused);
+        EXPECT_EQ(hex(fromSource.getData(), fromSource.getSize()), refused ? "" : digest);
+        EXPECT_EQ(copy.getSize(), refused ? 0U : 3U);
+    }
+}
+
+TEST(Hash, AbortsWithAMessage) {
+    struct Stopper : ProgressEvent {
+        void PercentDone(int, bool& abort) override { abort = true; }
+    } stopper;
+    ProgressMonitor monitor(&stopper, 0, 100, 5'000);
+    Errors log;
+    DataBuffer out;
+    _qvMemoryDataSource source(message().bytes());
+    EXPECT_FALSE(hashDataSource(source, HashId::md5, nullptr, out, &monitor, log));
+    EXPECT_EQ(log.text, "Digest MD5 aborted by application\n");
+    EXPECT_TRUE(out.isEmpty());
+}
+
+// RFC 2202 and 4231, and keys around the length of a block, as Node's crypto has them.
+TEST(Hash, Hmac) {
+    const std::string twenty(20, '\x0b'), long131(131, '\xaa');
+    const struct {
+        int id;
+        std::string key, message;
+        const char* expected;
+    } cases[] = {
+        {HashId::md5, twenty, "Hi There", "5ccec34ea9656392457fa1ac27f08fbc"},
+        {HashId::sha1, twenty, "Hi There", "b617318655057264e28bc0b6fb378c8ef146be00"},
+        {HashId::sha256, twenty, "Hi There", "b0344c61d8db38535ca8afceaf0bf12b881dc200c9833da726e9376c2e32cff7"},
+        {HashId::sha384, twenty, "Hi There",
+         "afd03944d84895626b0825f4ab46907f15f9dadbe4101ec682aa034c7cebc59cfaea9ea9076ede7f4af152e8b2fa9cb6"},
+        {HashId::sha512, twenty, "Hi There",
+         "87aa7cdea5ef619d4ff0b4241a1d6cb02379f4e2ce4ec2787ad0b30545e17cdedaa833b7d6b8a702038b274eaea3f4e4be9d914eeb61f"
+         "1702e696c203a126854"},
+        {HashId::sha3_256, twenty, "Hi There", "ba85192310dffa96e2a3a40e69774351140bb7185e1202cdcc917589f95e16bb"},
+        {HashId::sha256, long131, "Hi There", "59ba1905fc8de5590cdea645f741312c20dbe6eff55bc4c8e66aaa97d3cfe114"},
+        {HashId::sha512, long131, "Hi There",
+         "99635ea99c1b5fedb74477836d88565c11692a32cdd1a35c556c3be62fa62db2d30241a8c90707eba27817cd7f42b9514e178dc089729"
+         "48fefd80a4ce56f5b99"},
+        {HashId::sha3_256, long131, "Hi There", "3c76b1e9c874ffd52bd89b45c26e337535c03feb01dda3a9a0ef1929149ed0b1"},
+        {HashId::blake2b512, long131, "Hi There",
+         "72ee500af5dca2c5ed9805bcdfc28da6986676623c19642160c20286a741a3039990ee27a638aa72869acd7ec0fbd74b7dae7663e1e56"
+         "7daeaf71f90ec44f72c"},
+        {HashId::sha256, std::string(64, 'k'), "", "83026a325aaee70e36cfe607536aa1054104ad1077c36134810d4ccded1ccd3b"},
+        {HashId::sha256, std::string(65, 'k'), "", "41f1c4cc3107cd5b8d92460f61032902bfdb06484eef17e861b83a5012d3b7f3"},
+        {HashId::sha256, "", "", "b613679a0814d9ec772f95d778c35fc5ff1697c493715653c6c712144292c5ad"},
+    };
+    for (const auto& test : cases) {
+        uint8_t mac[Digest::maxDigestSize];
+        ASSERT_TRUE(
+            Hmac::doHmac(test.message.data(), test.message.size(), test.key.data(), test.key.size(), test.id, mac));
+        EXPECT_EQ(hex(mac, hashLen(test.id)), test.expected) << test.id << " " << test.key.size();
+    }
+    uint8_t mac[20];
+    Hmac::hmacSha1("key", 3, "message", 7, mac);
+    EXPECT_EQ(hex(mac, 20), "2088df74d5f2146b48146caf4965377e9d0be3a4");
+}
+
+// RFC 6070, and other digests as Node's crypto has them.
+TEST(Hash, KeysFromPasswords) {
+    const struct {
+        const char *hash, *password, *salt;
+        int rounds;
+        size_t length;
+        const char* expected;
+    } cases[] = {
+        {"sha1", "password", "salt", 1, 20, "0c60c80f961f0e71f3a9b524af6012062fe037a6"},
+        {"sha1", "password", "salt", 4096, 20, "4b007901b765489abead49d926f721d065a429c1"},
+        {"sha1", "passwordPASSWORDpassword", "saltSALTsaltSALTsaltSALTsaltSALTsalt", 4096, 25,
+         "3d2eec4fe41c849b80c8d83662c0e44a8b291a964cf2f07038"},
+        {"sha384", "p", "s", 3, 100,
+         "e2eafe8b2d81f9b97ff3a848c07fd78e6238c01c0d17379bc3cc02b5982d4b6935a10b63e1934dadf2f9a59662bda08895e6ed4316721"
+         "928e17f1978b072675e450016db158615966515b49c299da367a41799c97f527207e9b5f64d0ce9af9df01c841c"},
+        {"sha256", "", "s", 2, 32, "dec72eebccd6734375f39d022c49b61527675741ebb6d63467409be9e9521da7"},
+        {"sha3-512", "p", "s", 3, 10, "06929aa5a426a0ae914e"},
+        {"sha384", "p", "s", 3, 0, ""},
+    };
+    LogNull log;
+    DataBuffer key;
+    for (const auto& test : cases) {
+        DataBuffer salt;
+        salt.appendStr(test.salt);
+        ASSERT_TRUE(pbkdf2Str(test.password, test.hash, salt, test.rounds, test.length, key, log));
+        EXPECT_EQ(hex(key.getData(), key.getSize()), test.expected) << test.hash;
+    }
+
+    // No more than the digest has; no rounds are one.
+    Pbkdf1("pass", "md5", DataBuffer(), 0, 20, key);
+    EXPECT_EQ(hex(key.getData(), key.getSize()), "1a1dc91c907325c69271ddf0c944bc72");
+    Pbkdf1("pass", "md5", DataBuffer(), 2, 8, key);
+    EXPECT_EQ(hex(key.getData(), key.getSize()), "656c4377bae52c3c");
+
+    md5KeyMaterialFromCStr("secret", key);
+    EXPECT_EQ(hex(key.getData(), key.getSize()), "5ebe2294ecd0e0f08eab7690d2a6ee699e9962d184ac052cd8cc4bac9633c848");
+}
+
+// RFC 8439, in pieces of all sizes; and sums that reach the modulus, from the RFC's appendix.
+TEST(Hash, Poly1305) {
+    const DataBuffer key = unhex("85d6be7857556d337f4452fe42d506a80103808afb0db2fd4abff6af4149f51b");
+    const std::string text = "Cryptographic Forum Research Group";
+    for (size_t piece = 1; piece <= text.size(); ++piece) {
+        _qvPoly1305 mac;
+        uint8_t tag[16];
+        mac.initialize(key.getData());
+        for (size_t at = 0; at < text.size(); at += piece) mac.update(&text[at], std::min(piece, text.size() - at));
+        ASSERT_TRUE(mac.finish(tag));
+        EXPECT_EQ(hex(tag, 16), "a8061dc1305136c6c22b8baf0c0127a9") << piece;
+    }
+    const char* cases[][3] = {
+        {"0200000000000000000000000000000000000000000000000000000000000000", "ffffffffffffffffffffffffffffffff",
+         "03000000000000000000000000000000"},
+        {"02000000000000000000000000000000ffffffffffffffffffffffffffffffff", "02000000000000000000000000000000",
+         "03000000000000000000000000000000"},
+        {"0100000000000000000000000000000000000000000000000000000000000000",
+         "fffffffffffffffffffffffffffffffff0ffffffffffffffffffffffffffffff11000000000000000000000000000000",
+         "05000000000000000000000000000000"},
+        {"0100000000000000000000000000000000000000000000000000000000000000",
+         "fffffffffffffffffffffffffffffffffbfefefefefefefefefefefefefefefe01010101010101010101010101010101",
+         "00000000000000000000000000000000"},
+        {"0200000000000000000000000000000000000000000000000000000000000000", "fdffffffffffffffffffffffffffffff",
+         "faffffffffffffffffffffffffffffff"}};
+    for (auto [keyText, message, expected] : cases) {
+        uint8_t tag[16];
+        const DataBuffer bytes = unhex(message);
+        ASSERT_TRUE(_qvPoly1305::poly1305(unhex(keyText).getData(), bytes.getData(), bytes.getSize(), tag));
+        EXPECT_EQ(hex(tag, 16), expected);
+    }
 }

@@ -83,7 +83,7 @@ protected:
 private:
     Compress m_compress;
     uint64_t m_size = 0;  // of the message, in bytes
-    uint8_t m_block[blockBytes];
+    uint8_t m_block[blockBytes] = {};
 };
 
 }  // namespace quarvel

@@ -17,4 +17,9 @@ Compress32 sha256Native();
 void sha512Portable(uint64_t* state, const uint8_t* blocks, size_t count);
 Compress64 sha512Native();
 
+// SHA-3's adds blocks of any size to its state; one of no bytes is only mixed in.
+using Keccak = void (*)(uint64_t* state, const uint8_t* blocks, size_t count, size_t blockSize);
+void keccakPortable(uint64_t* state, const uint8_t* blocks, size_t count, size_t blockSize);
+Keccak keccakNative();
+
 }  // namespace quarvel

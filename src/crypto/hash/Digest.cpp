@@ -1,8 +1,10 @@
 #include "crypto/hash/Digest.h"
 
+#include <vector>
+
 #include "core/DataBufferView.h"
 #include "core/StringBuffer.h"
-#include "crypto/hash/SourceReader.h"
+#include "io/DataSource.h"
 
 namespace quarvel {
 
@@ -28,12 +30,17 @@ bool Digest::digestSource(_qvDataSource& source, ProgressMonitor* monitor, LogBa
                           DataBuffer* copy) {
     if (!out) return false;
     initialize();
-    SourceReader reader(source, 20'000, monitor, copy);
-    while (reader.next(log)) {
-        update(reader.piece());
-        if (reader.stopped(abortMessage(), log)) return false;
+    std::vector<uint8_t> buffer(20'000);
+    for (bool end = source.endOfStream(); !end;) {
+        size_t count = 0;
+        if (!source.readSource(buffer.data(), buffer.size(), count, end, monitor, 0, log)) return false;
+        if (copy) copy->append(buffer.data(), count);
+        update(buffer.data(), count);
+        if (monitor && monitor->consumeProgress(int64_t(count), log)) {
+            log.LogError(abortMessage());
+            return false;
+        }
     }
-    if (reader.failed()) return false;
     final(out);
     return true;
 }

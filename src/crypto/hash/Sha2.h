@@ -65,12 +65,10 @@ public:
     static bool sha512Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
                              DataBuffer* copy = nullptr);
 
-    // The tree hash: SHA-256 of each MiB, then of each pair of digests, up to a single one. Data up to a MiB have
-    // their plain SHA-256.
+    // The SHA-256 tree hash (TreeHash.h), or its upper part alone, from a row of digests. False also for an empty
+    // source and for what is no row of digests.
     static bool sha256TreeHash(const void* data, size_t size, uint8_t* out);
-    // The upper part alone, from digests of 32 bytes.
     static bool sha256TreeCombine(const void* digests, size_t size, uint8_t* out);
-    // False for a source without a byte.
     static bool sha256TreeHashSource(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
                                      DataBuffer* copy = nullptr);
 

@@ -1,0 +1,73 @@
+#include "crypto/hash/HashDispatch.h"
+
+#include <algorithm>
+
+#include "core/DataBufferView.h"
+#include "core/LogBase.h"
+#include "crypto/hash/WithDigest.h"
+#include "io/DataSource.h"
+
+namespace quarvel {
+
+namespace {
+
+bool canHashSource(int hashId) {
+    switch (hashId) {
+        case HashId::none:
+        case HashId::haval:
+        case HashId::gost:
+        case HashId::sslShaMd5:
+        case HashId::sha256TreeCombine:
+            return false;
+    }
+    return hashId > 0 && hashId <= HashId::sha3_512 && hashId != 14;
+}
+
+}  // namespace
+
+void doHashBufferSet(const _qvBufferSet& set, int hashId, uint8_t* out) {
+    if (!out) return;
+    withDigest(hashId, [&](auto digest) {
+        uint8_t whole[Digest::maxDigestSize];
+        digest.digestBufferSet(set, whole);
+        std::copy_n(whole, hashLen(hashId), out);
+    });
+}
+
+void doHash(const void* data, size_t size, int hashId, uint8_t* out) {
+    if (!out) return;
+    withDigest(hashId, [&](auto digest) {
+        uint8_t whole[Digest::maxDigestSize];
+        digest.digestBytes(data, size, whole);
+        std::copy_n(whole, hashLen(hashId), out);
+    });
+}
+
+void doHashToDb(const void* data, size_t size, int hashId, DataBuffer& out) {
+    // Not straight into the buffer, which may be the message.
+    uint8_t digest[Digest::maxDigestSize];
+    doHash(data, size, hashId, digest);
+    out.append(digest, hashLen(hashId));
+}
+
+bool hashDataSource(_qvDataSource& source, int hashId, DataBuffer* copy, DataBuffer& out, ProgressMonitor* monitor,
+                    LogBase& log) {
+    if (!canHashSource(hashId)) {
+        log.LogError("Invalid hash algorithm ID for hashing data source");
+        log.LogDataLong("hashAlg", hashId);
+        return false;
+    }
+    uint8_t digest[Digest::maxDigestSize];
+    const bool ok = hashId == HashId::sha256TreeHash
+                        ? _qvSha2::sha256TreeHashSource(source, digest, monitor, log, copy)
+                        : createDigest(hashId)->digestSource(source, monitor, log, digest, copy);
+    return ok && out.append(digest, hashLen(hashId));
+}
+
+std::unique_ptr<Digest> createDigest(int hashId) {
+    return withDigest(hashId, [](auto digest) -> std::unique_ptr<Digest> {
+        return std::make_unique<decltype(digest)>(std::move(digest));
+    });
+}
+
+}  // namespace quarvel

@@ -1,0 +1,15 @@
+#include "core/DataBuffer.h"
+#include "core/LogBase.h"
+#include "crypto/hash/HashDispatch.h"
+
+namespace quarvel {
+
+bool LogBase::LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count) {
+    DataBuffer digest;
+    StringBuffer text;
+    doHashToDb(bytes, count, hashNameToIdLenient(hash), digest);
+    digest.encodeDB(encoding, text);
+    return LogDataSb(tag, text);
+}
+
+}  // namespace quarvel

@@ -1,0 +1,97 @@
+#include "crypto/hash/PasswordKeys.h"
+
+#include "core/DataBufferView.h"
+#include "core/LogBase.h"
+#include "core/XString.h"
+#include "crypto/hash/HashDispatch.h"
+#include "crypto/hash/HmacKey.h"
+#include "crypto/hash/WithDigest.h"
+
+namespace quarvel {
+
+namespace {
+
+DataBuffer borrowed(TextView text) {
+    DataBuffer bytes;
+    bytes.borrowData(text.data(), text.size());
+    return bytes;
+}
+
+}  // namespace
+
+bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+            DataBuffer& out) {
+    const int hashId = hashNameToIdLenient(hashName);
+    uint8_t value[Digest::maxDigestSize];
+    _qvBufferSet message;
+    message.add(password.data(), password.size());
+    message.add(salt.bytes());
+    doHashBufferSet(message, hashId, value);
+    for (int round = 1; round < rounds; ++round) doHash(value, hashLen(hashId), hashId, value);
+    out.setSecure(true);
+    out.clear();
+    out.append(value, std::min(keyLength, hashLen(hashId)));
+    wipeMemory(value, sizeof value);
+    return true;
+}
+
+bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+            DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "Pbkdf2");
+    const int hashId = hashNameToIdLenient(hashName);
+    const size_t length = hashLen(hashId);
+    DataBuffer key;
+    key.setSecure(true);
+    withDigest(hashId, [&](const auto& digest) {
+        HmacKey hmac(digest, password.bytes(), length);
+        uint8_t value[Digest::maxDigestSize], sum[Digest::maxDigestSize];
+        for (uint32_t block = 1; key.getSize() < keyLength; ++block) {
+            uint8_t number[4];
+            writeUInt32(false, block, number);
+            auto& first = hmac.begin();
+            first.update(salt.bytes());
+            first.update(number, sizeof number);
+            hmac.end(value);
+            std::copy_n(value, length, sum);
+            for (int round = 1; round < rounds; ++round) {
+                hmac.begin().update(value, length);
+                hmac.end(value);
+                for (size_t i = 0; i < length; ++i) sum[i] ^= value[i];
+            }
+            key.append(sum, std::min(length, keyLength - key.getSize()));
+        }
+        wipeMemory(value, sizeof value);
+        wipeMemory(sum, sizeof sum);
+    });
+    out.takeDb(key);
+    return true;
+}
+
+bool pbkdf2Str(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+               DataBuffer& out, LogBase& log) {
+    return Pbkdf2(borrowed(password), hashName, salt, rounds, keyLength, out, log);
+}
+
+void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {
+    StringBuffer base64;
+    base64.setSecure(true);
+    base64.appendBase64(secret.getData(), secret.getSize());
+    uint8_t material[32];
+    _qvMd5().digestData(secret, material);
+    _qvMd5().digestString(base64, material + 16);
+    out.setSecure(true);
+    out.clear();
+    out.append(material, sizeof material);
+    wipeMemory(material, sizeof material);
+}
+
+void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out) { md5KeyMaterial(borrowed(secret), out); }
+
+void md5KeyMaterialFromXString(const XString& secret, const _qvCharset& charset, DataBuffer& out) {
+    DataBuffer bytes;
+    bytes.setSecure(true);
+    secret.getConvertedCharset(charset, bytes);
+    md5KeyMaterial(bytes, out);
+}
+
+}  // namespace quarvel

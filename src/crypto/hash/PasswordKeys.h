@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+
+#include "core/TextView.h"
+
+namespace quarvel {
+
+class DataBuffer;
+class LogBase;
+class XString;
+class _qvCharset;
+
+// Keys from passwords. All of these replace the output, which is wiped when it goes.
+
+// RFC 8018. The digest is given by name; one that is not known means SHA-1. No rounds mean one. PBKDF1 gives no more
+// bytes than its digest has.
+bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+            DataBuffer& out);
+bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+            DataBuffer& out, LogBase& log);
+bool pbkdf2Str(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
+               DataBuffer& out, LogBase& log);
+
+// 32 bytes: the MD5 of the secret, then that of its base64 text. Quick to compute, and so quick to try out: for data
+// that others keep in this form already.
+void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out);
+void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out);
+void md5KeyMaterialFromXString(const XString& secret, const _qvCharset& charset, DataBuffer& out);
+
+}  // namespace quarvel
