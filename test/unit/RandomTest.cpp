@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <regex>
 #include <set>
 
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
+#include "crypto/pk/Prng.h"
 
 using namespace quarvel;
 
@@ -54,11 +54,42 @@ TEST(Random, MakesUuidsAndTexts) {
     LogNull log;
     StringBuffer uuid, text;
     ASSERT_TRUE(generateUuid(uuid));
-    EXPECT_TRUE(std::regex_match(uuid.getString(),
-                                 std::regex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}")))
-        << uuid.getString();
+    std::string form = uuid.getString();
+    for (char& c : form)
+        if (isdigit(c) || (c >= 'a' && c <= 'f')) c = 'x';
+    EXPECT_EQ(form, "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx");
+    EXPECT_EQ(uuid.charAt(14), '4');
+    EXPECT_TRUE(uuid.charAt(19) == '8' || uuid.charAt(19) == '9' || uuid.charAt(19) == 'a' || uuid.charAt(19) == 'b');
     ASSERT_TRUE(r250ExportEntropy(text));
     EXPECT_EQ(text.getSize(), 44u);
     EXPECT_TRUE(r250ImportEntropy(text, log));
     EXPECT_NE(nextUniqueId(), nextUniqueId());
+}
+
+TEST(Fortuna, MakesBytesThatNobodyElseMakes) {
+    LogNull log;
+    _qvPrngFortuna a, b;
+    DataBuffer fromA, fromB;
+    StringBuffer pools;
+    for (_qvPrng* prng : {static_cast<_qvPrng*>(&a), static_cast<_qvPrng*>(&b)}) {
+        ASSERT_TRUE(prng->initialize(log));
+        ASSERT_TRUE(prng->addEntropy("known to all", 12, log));
+        ASSERT_TRUE(prng->reseed(log));
+    }
+    std::set<std::string> seen;
+    for (size_t count : {17, 16, 1000, 40, 40, 40, 40, 40, 40, 40, 40}) {
+        fromA.clear();
+        ASSERT_TRUE(a.genRandom(count, fromA, log));
+        ASSERT_TRUE(b.genRandom(count, fromB, log));
+        ASSERT_EQ(fromA.getSize(), count);
+        EXPECT_TRUE(seen.emplace(fromA.text().substr(0, 16)).second);
+    }
+    EXPECT_FALSE(fromB.findBytes(fromA.getData(), 16));
+
+    // Pools travel as text; only those that were fed.
+    EXPECT_TRUE(b.exportEntropy(pools, log));
+    EXPECT_EQ(pools.getSize(), 44u);
+    EXPECT_TRUE(a.importEntropy(pools, log));
+    EXPECT_TRUE(a.exportEntropy(pools, log));
+    EXPECT_EQ(pools.getSize(), 88u);
 }

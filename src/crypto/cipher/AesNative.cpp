@@ -1,6 +1,6 @@
-// AES with the processor's own instructions. Eight blocks are in flight at once, so that none waits for another.
+// AES with the processor's own instructions, on one block a vector or on four. Eight vectors are in flight at once,
+// so that none waits for another.
 
-#include "core/ByteStore.h"
 #include "crypto/cipher/Aes.h"
 #include "platform/Cpu.h"
 
@@ -8,13 +8,14 @@
 #include <immintrin.h>
 
 #define AES_TARGET __attribute__((target("aes,sse4.1")))
+#define WIDE_TARGET __attribute__((target("avx512f,vaes,aes,sse4.1")))
 
 namespace quarvel {
 
 namespace {
 
-AES_TARGET __m128i load(const void* at) { return _mm_loadu_si128(static_cast<const __m128i*>(at)); }
-AES_TARGET void store(void* at, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(at), value); }
+AES_TARGET inline __m128i load(const void* at) { return _mm_loadu_si128(static_cast<const __m128i*>(at)); }
+AES_TARGET inline void store(void* at, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(at), value); }
 
 AES_TARGET uint32_t subWord(uint32_t word) {
     return uint32_t(_mm_cvtsi128_si32(_mm_aeskeygenassist_si128(_mm_set1_epi32(int(word)), 0)));
@@ -28,25 +29,21 @@ AES_TARGET void expandKey(AesKey& key, std::span<const uint8_t> bytes) {
     store(decrypt[last], load(encrypt[0]));
 }
 
-template <bool encrypting>
-AES_TARGET __m128i roundOf(__m128i block, __m128i key) {
-    return encrypting ? _mm_aesenc_si128(block, key) : _mm_aesdec_si128(block, key);
-}
-template <bool encrypting>
-AES_TARGET __m128i lastRoundOf(__m128i block, __m128i key) {
-    return encrypting ? _mm_aesenclast_si128(block, key) : _mm_aesdeclast_si128(block, key);
-}
-
 template <bool encrypting, int width>
-AES_TARGET void cryptSome(const uint8_t (*keys)[16], int rounds, const uint8_t* in, uint8_t* out) {
+AES_TARGET inline void cryptSome(const uint8_t (*keys)[16], int rounds, const uint8_t* in, uint8_t* out) {
     __m128i block[width], key = load(keys[0]);
+#pragma GCC unroll 8
     for (int i = 0; i < width; ++i) block[i] = _mm_xor_si128(load(in + 16 * i), key);
     for (int round = 1; round < rounds; ++round) {
         key = load(keys[round]);
-        for (int i = 0; i < width; ++i) block[i] = roundOf<encrypting>(block[i], key);
+#pragma GCC unroll 8
+        for (int i = 0; i < width; ++i)
+            block[i] = encrypting ? _mm_aesenc_si128(block[i], key) : _mm_aesdec_si128(block[i], key);
     }
     key = load(keys[rounds]);
-    for (int i = 0; i < width; ++i) store(out + 16 * i, lastRoundOf<encrypting>(block[i], key));
+#pragma GCC unroll 8
+    for (int i = 0; i < width; ++i)
+        store(out + 16 * i, encrypting ? _mm_aesenclast_si128(block[i], key) : _mm_aesdeclast_si128(block[i], key));
 }
 
 template <bool encrypting>
@@ -56,6 +53,38 @@ AES_TARGET void cryptBlocks(const AesKey& key, const uint8_t* in, uint8_t* out, 
     for (; count; --count, in += 16, out += 16) cryptSome<encrypting, 1>(keys, key.rounds, in, out);
 }
 
+// With a mask of ones, because the compiler warns about the plain form.
+WIDE_TARGET inline __m512i fourTimes(const uint8_t* roundKey) {
+    return _mm512_maskz_broadcast_i32x4(0xFFFF, load(roundKey));
+}
+
+template <bool encrypting, int width>
+WIDE_TARGET inline void cryptSomeWide(const uint8_t (*keys)[16], int rounds, const uint8_t* in, uint8_t* out) {
+    __m512i block[width], key = fourTimes(keys[0]);
+#pragma GCC unroll 8
+    for (int i = 0; i < width; ++i) block[i] = _mm512_xor_si512(_mm512_loadu_si512(in + 64 * i), key);
+    for (int round = 1; round < rounds; ++round) {
+        key = fourTimes(keys[round]);
+#pragma GCC unroll 8
+        for (int i = 0; i < width; ++i)
+            block[i] = encrypting ? _mm512_aesenc_epi128(block[i], key) : _mm512_aesdec_epi128(block[i], key);
+    }
+    key = fourTimes(keys[rounds]);
+#pragma GCC unroll 8
+    for (int i = 0; i < width; ++i)
+        _mm512_storeu_si512(out + 64 * i, encrypting ? _mm512_aesenclast_epi128(block[i], key)
+                                                     : _mm512_aesdeclast_epi128(block[i], key));
+}
+
+template <bool encrypting>
+WIDE_TARGET void cryptBlocksWide(const AesKey& key, const uint8_t* in, uint8_t* out, size_t count) {
+    auto keys = encrypting ? key.rows.encrypt : key.rows.decrypt;
+    for (; count >= 32; count -= 32, in += 512, out += 512) cryptSomeWide<encrypting, 8>(keys, key.rounds, in, out);
+    for (; count >= 4; count -= 4, in += 64, out += 64) cryptSomeWide<encrypting, 1>(keys, key.rounds, in, out);
+    cryptBlocks<encrypting>(key, in, out, count);
+}
+
+// Each block waits for the one before.
 AES_TARGET void encryptCbc(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t count) {
     __m128i keys[15], block = load(chain);
     for (int i = 0; i <= key.rounds; ++i) keys[i] = load(key.rows.encrypt[i]);
@@ -69,10 +98,11 @@ AES_TARGET void encryptCbc(const AesKey& key, uint8_t* chain, const uint8_t* in,
 }
 
 constexpr AesCode code = {expandKey, cryptBlocks<true>, cryptBlocks<false>, encryptCbc};
+constexpr AesCode wideCode = {expandKey, cryptBlocksWide<true>, cryptBlocksWide<false>, encryptCbc};
 
 }  // namespace
 
-const AesCode* nativeAes() { return platform::cpu().aes ? &code : nullptr; }
+const AesCode* nativeAes() { return platform::cpu().vaes ? &wideCode : platform::cpu().aes ? &code : nullptr; }
 
 }  // namespace quarvel
 

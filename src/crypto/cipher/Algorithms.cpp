@@ -3,6 +3,12 @@
 #include "core/StringBuffer.h"
 #include "crypto/cipher/Crypt.h"
 #include "crypto/cipher/CryptAes.h"
+#include "crypto/cipher/CryptArc4.h"
+#include "crypto/cipher/CryptBlowfish.h"
+#include "crypto/cipher/CryptChaCha.h"
+#include "crypto/cipher/CryptDes.h"
+#include "crypto/cipher/CryptRc2.h"
+#include "crypto/cipher/CryptTwofish.h"
 
 namespace quarvel {
 
@@ -10,8 +16,24 @@ std::unique_ptr<_qvCrypt> createNewCrypt(int id) {
     switch (id) {
         case CipherId::aes:
             return std::make_unique<_qvCryptAes2>();
+        case CipherId::oldBlowfish:
+            return std::make_unique<_qvCryptOldBlowfish>();
+        case CipherId::twofish:
+            return std::make_unique<_qvCryptTwofish>();
         case CipherId::none:
             return std::make_unique<_qvCryptNone>();
+        case CipherId::blowfish:
+            return std::make_unique<_qvCryptBlowfish>();
+        case CipherId::des:
+        case CipherId::tripleDes:
+            return std::make_unique<_qvCryptDes>(id);
+        case CipherId::rc2:
+            return std::make_unique<_qvCryptRc2>();
+        case CipherId::arc4:
+            return std::make_unique<_qvCryptArc4>();
+        case CipherId::chacha:
+        case CipherId::sshChacha:
+            return std::make_unique<_qvCryptChaCha>(id);
     }
     return nullptr;
 }

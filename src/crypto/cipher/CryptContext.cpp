@@ -9,7 +9,7 @@
 namespace quarvel {
 
 void CtrModeContext::init(std::span<const uint8_t> iv, size_t blockSize) {
-    std::memcpy(counter, iv.data(), std::min(iv.size(), blockSize));
+    std::copy_n(iv.data(), std::min(iv.size(), blockSize), counter);
     wipeMemory(keystream, sizeof keystream);
     position = 0;
 }

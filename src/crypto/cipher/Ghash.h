@@ -5,10 +5,10 @@
 
 namespace quarvel {
 
-// The first eight powers of GCM's hash key, the key itself first. They are kept as RFC 8452 does for POLYVAL,
+// Powers of GCM's hash key, from the sixteenth down to the key itself. They are kept as RFC 8452 does for POLYVAL,
 // little-endian and multiplied by x: a product then needs no shift, only its reduction.
 struct GhashKey {
-    uint64_t powers[8][2] = {};
+    uint64_t powers[16][2] = {};
 };
 
 // One way to multiply.

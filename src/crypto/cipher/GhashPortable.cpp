@@ -52,10 +52,10 @@ Field multiply(Field a, Field b) {
     return {words[2], words[3]};
 }
 
-void expandKey(GhashKey& key, const uint8_t* hashKey) { loadGhashKey(hashKey, key.powers[0]); }
+void expandKey(GhashKey& key, const uint8_t* hashKey) { loadGhashKey(hashKey, key.powers[15]); }
 
 void absorb(const GhashKey& key, uint8_t* sum, const uint8_t* blocks, size_t count) {
-    const Field h = {key.powers[0][0], key.powers[0][1]};
+    const Field h = {key.powers[15][0], key.powers[15][1]};
     Field s = {readUInt64(false, sum + 8), readUInt64(false, sum)};
     for (; count; --count, blocks += 16)
         s = multiply({s.low ^ readUInt64(false, blocks + 8), s.high ^ readUInt64(false, blocks)}, h);

@@ -1,7 +1,8 @@
 #include "crypto/cipher/SymSettings.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "crypto/hash/PasswordKeys.h"
 
 namespace quarvel {
 
@@ -11,22 +12,19 @@ _qvSymSettings::_qvSymSettings() {
     m_longIv.setSecure(true);
 }
 
-int _qvSymSettings::setKeyLength(int bits, int cipherId) {
+int _qvSymSettings::usedKeyLength(int bits, int cipherId) {
     switch (cipherId) {
         case CipherId::aes:
         case CipherId::twofish:
-            bits = bits <= 128 ? 128 : bits <= 192 ? 192 : 256;
-            break;
+            return bits <= 128 ? 128 : bits <= 192 ? 192 : 256;
         case CipherId::blowfish:
         case CipherId::oldBlowfish:
-            bits = std::max(32, std::min(bits, 448) / 8 * 8);
-            break;
+            return std::max(32, std::min(bits, 448) / 8 * 8);
         case CipherId::des:
         case CipherId::tripleDes:
-            bits = bits < 112 ? 56 : bits < 168 ? 112 : 168;
-            break;
+            return bits < 112 ? 56 : bits < 168 ? 112 : 168;
     }
-    return keyLength = bits;
+    return bits;
 }
 
 void _qvSymSettings::setIvBytes(const void* bytes, size_t count) {
@@ -39,10 +37,12 @@ void _qvSymSettings::setIvBytes(const void* bytes, size_t count) {
     if (count > 16) m_longIv.append(bytes, count);
 }
 
+void _qvSymSettings::setKeyFromPassword(TextView password) { md5KeyMaterialFromCStr(password, key); }
+
 void _qvSymSettings::copyKey(uint8_t* out, size_t size) const {
     const size_t given = std::min(size, key.getSize());
-    std::memcpy(out, key.getData(), given);
-    std::memset(out + given, 0, size - given);
+    std::copy_n(key.getData(), given, out);
+    std::fill_n(out + given, size - given, uint8_t(0));
 }
 
 std::span<const uint8_t> _qvSymSettings::wholeIv() const {

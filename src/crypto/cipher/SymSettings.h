@@ -43,8 +43,9 @@ public:
     _qvSymSettings(_qvSymSettings&&) = default;
     _qvSymSettings& operator=(_qvSymSettings&&) = default;
 
-    // Stores the length that this cipher will use, and returns it.
-    int setKeyLength(int bits, int cipherId);
+    // The length that this cipher makes of one in bits, stored and returned.
+    int setKeyLength(int bits, int cipherId) { return keyLength = usedKeyLength(bits, cipherId); }
+    static int usedKeyLength(int bits, int cipherId);
     // Keeps 16 bytes, filled up with zeros, and the length as it was given.
     void setIV(const DataBuffer& iv) { setIvBytes(iv.getData(), iv.getSize()); }
     void setIvBytes(const void* bytes, size_t count);
