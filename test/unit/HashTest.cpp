@@ -8,6 +8,7 @@
 #include "core/StringBuffer.h"
 #include "core/XString.h"
 #include "crypto/Oid.h"
+#include "crypto/hash/Bcrypt.h"
 #include "crypto/hash/Compress.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/hash/Haval.h"
@@ -404,4 +405,61 @@ TEST(Hash, Poly1305) {
         ASSERT_TRUE(_qvPoly1305::poly1305(unhex(keyText).getData(), bytes.getData(), bytes.getSize(), tag));
         EXPECT_EQ(hex(tag, 16), expected);
     }
+}
+
+// The expected texts come from the crypt function of Linux and from Python's bcrypt.
+TEST(Hash, Bcrypt) {
+    const std::pair<std::string, std::string> hashes[] = {
+        {"", "$2a$06$DCq7YPn5Rq63x1Lad4cll.TV4S6ytwfsfvkgY8jIucDrjc8deX1s."},
+        {"a", "$2b$05$m0CrhHm10qJ3lXRY.5zDGOAqUKnMTrSF75QMUJt86UyYZb08DKhIq"},
+        {"\u00e4\u20ac passphrase", "$2a$04$abcdefghijklmnopqrstuuUWhNzglRDEeBoX0/4hUDkd2/NxzK1VK"},
+        {std::string(80, 'x'), "$2b$04$abcdefghijklmnopqrstuubzadhGtS2zEF.gu0yd0opP6cVzb.e0i"},
+    };
+    _qvBcrypt bcrypt;
+    Errors log;
+    StringBuffer out;
+    for (const auto& [password, hash] : hashes) {
+        EXPECT_TRUE(bcrypt.hashWithSalt(password, hash, out, log));
+        EXPECT_EQ(out.view(), hash);
+        EXPECT_TRUE(bcrypt.hashWithSalt("wrong", hash, out, log));
+        EXPECT_NE(out.view(), hash);
+    }
+    bcrypt.prefix.setString("$2b$");
+    EXPECT_TRUE(bcrypt.hashWithCost("secret", 4, out, log));
+    EXPECT_TRUE(out.beginsWith("$2b$04$")) << out.getString();
+    StringBuffer again;
+    EXPECT_TRUE(bcrypt.hashWithSalt("secret", out, again, log));
+    EXPECT_TRUE(again.equalsSb(out));
+    EXPECT_EQ(log.text, "");
+
+    const std::pair<const char*, const char*> refused[] = {
+        {"$2a$10$", "salt is too short."},
+        {"$1a$10$abcdefghijklmnopqrstuu", "The salt version is invalid.  Must begin with $2"},
+        {"$2x$10$abcdefghijklmnopqrstuu", "The salt revision version is invalid.  Must equal 'a' or 'b'"},
+        {"$2a$100abcdefghijklmnopqrstuu", "The number of rounds is missing."},
+        {"$2a$10$abcdefghij", "salt is too short.."},
+        {"$2a$03$abcdefghijklmnopqrstuu", "Number of rounds must be between 4 and 31 inclusive."},
+        {"$2a$32$abcdefghijklmnopqrstuu", "Number of rounds must be between 4 and 31 inclusive."},
+        {"$2a$04$abcdefgh*jklmnopqrstuu", "Salt must be 16 bytes."}};
+    for (auto [salt, message] : refused) {
+        log.text.clear();
+        EXPECT_FALSE(bcrypt.hashWithSalt("secret", salt, out, log));
+        EXPECT_EQ(log.text, message + std::string("\n"));
+        EXPECT_TRUE(out.isEmpty());
+    }
+}
+
+TEST(Hash, BcryptKeys) {
+    auto bytes = [](const char* text) { return DataBuffer({reinterpret_cast<const uint8_t*>(text), strlen(text)}); };
+    LogNull log;
+    DataBuffer key;
+    _qvBcrypt bcrypt;
+    ASSERT_TRUE(bcrypt.bcryptPbkdf(bytes("password").bytes(), bytes("0123456789abcdef").bytes(), 16, 48, key, log));
+    EXPECT_EQ(hex(key.getData(), key.getSize()),
+              "1786dd836bae0c7d790395706127ea944cd61b842e83ab23911e0bc792e32db3c3688a7b5a9022ddea38db2aea275f69");
+    ASSERT_TRUE(bcrypt.bcryptPbkdf(bytes("p").bytes(), bytes("s").bytes(), 2, 100, key, log));
+    EXPECT_EQ(hex(key.getData(), key.getSize()),
+              "11f1415475a1ffdcd3d8baf2a0193a4b767015b1cff44186741d7266878b3d5c3dc501230d10fc5ef81b1406c72d661176d320b3"
+              "94ea63f2001146071f02ac7c1c161291dbb8f98fbd8fb839846654288157ae44d80d23c8db8221c7c9ffa493927dd982");
+    EXPECT_FALSE(bcrypt.bcryptPbkdf(bytes("p").bytes(), bytes("s").bytes(), 2, 1025, key, log));
 }
