@@ -11,9 +11,7 @@ namespace quarvel {
 
 namespace {
 
-constexpr const char* dayNames[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
-constexpr const char* monthNames[] = {"January", "February", "March",     "April",   "May",      "June",
-                                      "July",    "August",   "September", "October", "November", "December"};
+constexpr std::string_view daysRead = "sun mon tue wed thu fri sat ";
 constexpr std::string_view monthsRead = "jan feb mar apr may jun jul aug sep oct nov dec ";
 constexpr std::string_view monthsReadToo = "ian fev mar apr mai jun jul aug set okt nov dez ";
 
@@ -27,11 +25,6 @@ constexpr Zone longZones[] = {{"eastern standard time", -5},  {"central standard
                               {"mountain standard time", -7}, {"pacific standard time", -8},
                               {"eastern daylight time", -4},  {"central daylight time", -5},
                               {"mountain daylight time", -6}, {"pacific daylight time", -7}};
-
-int monthLength(int year, int month) {
-    constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
-    return days[month - 1] + (month == 2 && _qvDateParser::isLeapYear(year));
-}
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
@@ -69,12 +62,16 @@ private:
     std::string_view m_rest;
 };
 
+// The number of the name that a text begins with, from 1 on, or 0.
+int findName(std::string_view names, std::string_view text) {
+    if (text.size() < 3) return 0;
+    size_t at = names.find(std::string(text.substr(0, 3)) + ' ');
+    return at != names.npos && at % 4 == 0 ? int(at / 4) + 1 : 0;
+}
+
 int findMonth(std::string_view word) {
-    if (word.size() < 3) return 0;
-    std::string start = std::string(word.substr(0, 3)) + ' ';
-    for (std::string_view names : {monthsRead, monthsReadToo})
-        if (size_t at = names.find(start); at != names.npos && at % 4 == 0) return int(at / 4) + 1;
-    return 0;
+    int month = findName(monthsRead, word);
+    return month ? month : findName(monthsReadToo, word);
 }
 
 // Hours and minutes, as 0530, 05:30 or 5; in minutes.
@@ -174,24 +171,6 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
     return nullptr;
 }
 
-void append(StringBuffer& out, const char* format, int value) {
-    char text[24];
-    out.append(TextView(text, size_t(snprintf(text, sizeof text, format, value))));
-}
-
-// The ISO 8601 week, which belongs to the year that has most of its days.
-int isoWeek(int year, int dayOfYear, int weekday, int& weekYear) {
-    int week = (dayOfYear - (weekday + 6) % 7 + 10) / 7;
-    auto weeksIn = [](int year) {
-        int first = _qvDateParser::dayOfWeek(year, 1, 1);
-        return first == 4 || (first == 3 && _qvDateParser::isLeapYear(year)) ? 53 : 52;
-    };
-    weekYear = year;
-    if (week < 1) return weeksIn(--weekYear);
-    if (week > weeksIn(year)) return (++weekYear, 1);
-    return week;
-}
-
 }  // namespace
 
 bool _qvDateParser::parseRfc822Date(TextView text, QuarvelSysTime& out, LogBase& log) {
@@ -207,15 +186,11 @@ bool _qvDateParser::parseRfc822Date(TextView text, QuarvelSysTime& out, LogBase&
 
         Reader in(copy);
         in.skip(" \t");
-        for (const char* name : dayNames) {
-            std::string start(name, 3);
-            start[0] |= 0x20;
-            if (!in.rest().starts_with(start)) continue;
+        if (findName(daysRead, in.rest())) {
             in.wordUntil(" \t,");
             in.skip(" \t");
             in.take(',');
             in.skip(" \t");
-            break;
         }
         if (in.atEnd()) return false;
         QuarvelSysTime time;
@@ -314,234 +289,6 @@ bool QuarvelSysTime::setFromDateText(bool local, TextView text) {
     return _qvDateParser::parseRfc822Date(copy, *this, log);
 }
 
-void _qvDateParser::sysTimeToRfc822(const QuarvelSysTime& time, StringBuffer& out) {
-    formatDateTime("%a, %d %b %Y %H:%M:%S ", time, out);
-    int offset = time.m_bLocal ? time.getUtcOffsetSeconds() : 0;
-    offset == 0 ? void(out.append("GMT")) : offsetText(offset / 60, out);
-}
-
-void _qvDateParser::toIso8601(const QuarvelSysTime& time, bool local, bool milliseconds, StringBuffer& out,
-                              bool seconds) {
-    QuarvelSysTime shown = time;
-    if (!local) {
-        shown.toGmtTime();
-        formatDateTime("%Y-%m-%dT%H:%M:%SZ", shown, out);
-        return;
-    }
-    shown.toLocalTime();
-    formatDateTime(seconds ? "%Y-%m-%dT%H:%M:%S" : "%Y-%m-%dT%H:%M", shown, out);
-    if (milliseconds) append(out, ".%03d", shown.milliseconds);
-    offsetTextColon(shown.getUtcOffsetSeconds() / 60, out);
-}
-
-void _qvDateParser::generateCurrentGmtDateRFC822(StringBuffer& out) {
-    QuarvelSysTime now;
-    now.getCurrentGmt();
-    sysTimeToRfc822(now, out);
-}
-
-void _qvDateParser::generateCurrentLocalDateRFC822(StringBuffer& out) {
-    QuarvelSysTime now;
-    now.getCurrentLocal();
-    formatDateTime("%a, %d %b %Y %H:%M:%S %z", now, out);
-}
-
-void _qvDateParser::generateCurrentLocalIso8601(StringBuffer& out) {
-    QuarvelSysTime now;
-    now.getCurrentLocal();
-    formatDateTime("%Y-%m-%dT%H:%M:%S%z", now, out);
-}
-
-namespace {
-
-// +01'00'
-void appendPdfOffset(const QuarvelSysTime& local, StringBuffer& out) {
-    int minutes = local.getUtcOffsetSeconds() / 60;
-    out.appendChar(minutes < 0 ? '-' : '+');
-    append(out, "%02d'", abs(minutes) / 60);
-    append(out, "%02d'", abs(minutes) % 60);
-}
-
-}  // namespace
-
-void _qvDateParser::toPdfDate(const QuarvelSysTime& time, StringBuffer& out) {
-    QuarvelSysTime local = time;
-    local.toLocalTime();
-    formatDateTime("D:%Y%m%d%H%M%S", local, out);
-    appendPdfOffset(local, out);
-}
-
-void _qvDateParser::toPdfDisplayDate1(const QuarvelSysTime& time, StringBuffer& out) {
-    formatDateTime("%b ", time, out);
-    append(out, "%d ", time.day);
-    append(out, "%d ", time.year);
-    formatDateTime("%H:%M:%S", time, out);
-}
-
-void _qvDateParser::toPdfDisplayDate2(const QuarvelSysTime& time, StringBuffer& out) {
-    QuarvelSysTime local = time;
-    local.toLocalTime();
-    formatDateTime("%Y.%m.%d %H:%M:%S ", local, out);
-    appendPdfOffset(local, out);
-}
-
-void _qvDateParser::formatFileTime(const FileTime64& time, StringBuffer& out) {
-    QuarvelSysTime utc;
-    time.toSystemTime(utc);
-    formatDateTime("%m/%d/%Y %H:%M:%S", utc, out);
-}
-
-void _qvDateParser::formatDateTime(TextView format, const QuarvelSysTime& time, StringBuffer& out) {
-    int month = std::clamp<int>(time.month, 1, 12), weekday = time.dayOfWeek < 7 ? time.dayOfWeek : 0;
-    int dayOfYear = time.day - 1;
-    for (int earlier = 1; earlier < month; ++earlier) dayOfYear += monthLength(time.year, earlier);
-    int hour12 = time.hour % 12 ? time.hour % 12 : 12;
-    int offset = time.m_bLocal ? time.getUtcOffsetSeconds() / 60 : 0;
-    int weekYear = time.year;
-
-    for (const char *at = format.begin(), *end = format.end(); at < end; ++at) {
-        if (*at != '%' || at + 1 == end) {
-            out.appendChar(uint8_t(*at));
-            continue;
-        }
-        switch (char directive = *++at) {
-            case 'a':
-                out.append(TextView(dayNames[weekday], 3));
-                break;
-            case 'A':
-                out.append(dayNames[weekday]);
-                break;
-            case 'b':
-            case 'h':
-                out.append(TextView(monthNames[month - 1], 3));
-                break;
-            case 'B':
-                out.append(monthNames[month - 1]);
-                break;
-            case 'C':
-                append(out, "%02d", time.year / 100);
-                break;
-            case 'd':
-                append(out, "%02d", time.day);
-                break;
-            case 'e':
-                append(out, "%2d", time.day);
-                break;
-            case 'H':
-                append(out, "%02d", time.hour);
-                break;
-            case 'I':
-                append(out, "%02d", hour12);
-                break;
-            case 'k':
-                append(out, "%2d", time.hour);
-                break;
-            case 'l':
-                append(out, "%2d", hour12);
-                break;
-            case 'j':
-                append(out, "%03d", dayOfYear + 1);
-                break;
-            case 'm':
-                append(out, "%02d", time.month);
-                break;
-            case 'M':
-                append(out, "%02d", time.minute);
-                break;
-            case 'S':
-                append(out, "%02d", time.second);
-                break;
-            case 'p':
-                out.append(time.hour < 12 ? "am" : "pm");
-                break;
-            case 'y':
-                append(out, "%02d", time.year % 100);
-                break;
-            case 'Y':
-                append(out, "%04d", time.year);
-                break;
-            case 'G':
-                (isoWeek(time.year, dayOfYear, weekday, weekYear), append(out, "%04d", weekYear));
-                break;
-            case 'g':
-                (isoWeek(time.year, dayOfYear, weekday, weekYear), append(out, "%02d", weekYear % 100));
-                break;
-            case 'V':
-                append(out, "%02d", isoWeek(time.year, dayOfYear, weekday, weekYear));
-                break;
-            case 'U':
-                append(out, "%02d", (dayOfYear + 7 - weekday) / 7);
-                break;
-            case 'W':
-                append(out, "%02d", (dayOfYear + 7 - (weekday + 6) % 7) / 7);
-                break;
-            case 'u':
-                append(out, "%d", weekday ? weekday : 7);
-                break;
-            case 'w':
-                append(out, "%d", weekday);
-                break;
-            case 's': {
-                QuarvelSysTime local = time;
-                local.m_bLocal = true;
-                out.appendInt64(local.getUnixTime64());
-                break;
-            }
-            case 'n':
-                out.appendChar('\n');
-                break;
-            case 't':
-                out.appendChar('\t');
-                break;
-            case 'Z':
-                out.appendChar('?');
-                break;
-            case 'z':
-                offsetText(offset, out);
-                break;
-            case 'c':
-                formatDateTime("%a %b %e %H:%M:%S %Y", time, out);
-                break;
-            case 'D':
-            case 'x':
-                formatDateTime("%m/%d/%y", time, out);
-                break;
-            case 'F':
-                formatDateTime("%Y-%m-%d", time, out);
-                break;
-            case 'R':
-                formatDateTime("%H:%M", time, out);
-                break;
-            case 'r':
-                formatDateTime("%I:%M:%S %p", time, out);
-                break;
-            case 'T':
-            case 'X':
-                formatDateTime("%H:%M:%S", time, out);
-                break;
-            case 'v':
-                formatDateTime("%e-%b-%Y", time, out);
-                break;
-            case '+':
-                formatDateTime("%a, %d %b %Y %H:%M:%S %z", time, out);
-                break;
-            default:
-                out.appendChar(uint8_t(directive));
-        }
-    }
-}
-
-void _qvDateParser::offsetText(int minutes, StringBuffer& out) {
-    out.appendChar(minutes < 0 ? '-' : '+');
-    append(out, "%04d", abs(minutes) / 60 * 100 + abs(minutes) % 60);
-}
-
-void _qvDateParser::offsetTextColon(int minutes, StringBuffer& out) {
-    out.appendChar(minutes < 0 ? '-' : '+');
-    append(out, "%02d:", abs(minutes) / 60);
-    append(out, "%02d", abs(minutes) % 60);
-}
-
 int _qvDateParser::dayOfWeek(int year, int month, int day) {
     constexpr int monthShift[] = {0, 3, 2, 5, 0, 3, 5, 1, 4, 6, 2, 4};
     month = std::clamp(month, 1, 12);
@@ -552,7 +299,12 @@ int _qvDateParser::dayOfWeek(int year, int month, int day) {
 bool _qvDateParser::isLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
 
 int _qvDateParser::daysInMonth(const QuarvelSysTime& time) {
-    return monthLength(time.year, std::clamp<int>(time.month, 1, 12));
+    return daysInMonth(time.year, std::clamp<int>(time.month, 1, 12));
+}
+
+int _qvDateParser::daysInMonth(int year, int month) {
+    constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    return days[month - 1] + (month == 2 && isLeapYear(year));
 }
 
 int _qvDateParser::currentUtcOffsetSeconds() {

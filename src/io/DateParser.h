@@ -32,6 +32,7 @@ public:
     static int dayOfWeek(int year, int month, int day);
     static bool isLeapYear(int year);
     static int daysInMonth(const QuarvelSysTime& time);
+    static int daysInMonth(int year, int month);
     static int currentUtcOffsetSeconds();
     // Replaces fields out of range by those of the current time. Returns the day.
     static int repairSysTime(QuarvelSysTime& time);

@@ -70,7 +70,9 @@ bool File::open(const Path& path, const OpenMode& mode) {
 }
 
 bool File::openTemporary(const Path& path, uint32_t permissions) {
-    return open(path, {.read = true, .write = true, .creation = Creation::makeNew, .permissions = permissions});
+    close();
+    m_handle = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
+    return isOpen() || failPath(path);
 }
 
 bool File::read(void* out, size_t size, size_t& count) {

@@ -39,7 +39,7 @@ public:
     ~File() { close(); }
 
     bool open(const Path& path, const OpenMode& mode);
-    // Makes a file that was not there.
+    // Makes a file that was not there, and that nobody else is to know yet: it is not locked.
     bool openTemporary(const Path& path, uint32_t permissions = 0600);
     bool isOpen() const { return m_handle >= 0; }
     // False when data that had been written were lost only now.
