@@ -85,6 +85,14 @@ void FileSys::combinePaths(TextView base, TextView relative, XString& out) {
     }
 }
 
+bool FileSys::combineInside(TextView directory, TextView name, XString& out) {
+    std::string inner = withSlashes(name);
+    if (inner.empty() || inner.find('\0') != inner.npos || rootSize(inner) > 0 ||
+        ('/' + inner + '/').find("/../") != inner.npos)
+        return false;
+    return out.setFromUtf8(join(withSlashes(directory), inner));
+}
+
 void FileSys::resolvePath(TextView base, TextView path, XString& out) {
     if (isAbsolutePath(path))
         out.setFromUtf8(std::string(path.view()));

@@ -87,10 +87,11 @@ public:
     static bool createSymlink(TextView target, TextView link, LogBase& log);
     static bool getSymlinkTarget(TextView path, XString& out, LogBase& log);
 
-    // Texts of paths, not looked up. The output may be an input. A name from outside (an archive, a server)
-    // may hold "..": check it before it is joined.
+    // Texts of paths, not looked up. The output may be an input.
     static void combineDirAndFilename(TextView directory, TextView path, XString& out);
     static void combinePaths(TextView base, TextView relative, XString& out);
+    // For a name from outside, such as an archive or a server: false when it leads out of the directory.
+    static bool combineInside(TextView directory, TextView name, XString& out);
     static void resolvePath(TextView base, TextView path, XString& out);  // unless it is absolute
     static bool isAbsolutePath(TextView path);
     static void stripRoot(XString& path);

@@ -30,6 +30,11 @@ TEST_F(FileSysTest, PathTexts) {
                                {"/a b ", "c:d", "/a b /c:d"}};
     for (auto [a, b, expected] : joined) EXPECT_STREQ(paths(FileSys::combinePaths, a, b).getUtf8(), expected);
     EXPECT_STREQ(paths(FileSys::combineDirAndFilename, "/a", "x/y.txt").getUtf8(), "/a/y.txt");
+    XString inside;
+    for (const char* name : {"a/b", "..a", "a..\\b", "c:d"})
+        EXPECT_TRUE(FileSys::combineInside("/x", name, inside)) << name;
+    for (const char* name : {"", "/a", "\\a", "C:\\a", "..", "a/../b", "a\\..", "../a"})
+        EXPECT_FALSE(FileSys::combineInside("/x", name, inside)) << name;
     const std::pair<const char*, const char*> canonical[] = {{"", "/"},
                                                              {"/a/./b//../c", "/a/c"},
                                                              {"/../../a", "/a"},
