@@ -34,7 +34,6 @@ public:
 
     // Takes memory for a fresh model. The order is 2 to 16.
     bool start(unsigned order, size_t heapBytes, unsigned restoration);
-    void release() { m_heap.release(); }
     bool started() const { return m_heap.allocated(); }
 
     void encode(std::span<const uint8_t> bytes, PpmdRangeEncoder& coder, std::vector<uint8_t>& out);

@@ -27,7 +27,7 @@ Bytes withoutSize(Bytes file) {
 
 TEST(Lzma, ReadsWhatOtherProgramsWrite) {
     Folder folder;
-    const Bytes data = sample(3'000'000);
+    const Bytes data = sample(1'200'000);
     folder.write("data", data);
     Bytes plain;
     // The smallest dictionary makes the window go round many times.

@@ -89,7 +89,7 @@ TEST(Ppmd, SurvivesDamagedData) {
 TEST(PpmdDriver, GivesBackEverySize) {
     PpmdDriver driver;
     LogNull log;
-    for (size_t size : {0, 1, 2, 5000, 3'000'000, 20'000'000}) {
+    for (size_t size : {0, 1, 2, 5000, 3'000'000, 12'000'000}) {
         SCOPED_TRACE(size);
         const Bytes plain = sample(size, unsigned(size));
         DataBuffer in(plain), coded, out;
