@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "compress/FileCodec.h"
 #include "compress/SourceWindow.h"
 #include "core/Memory.h"
 #include "io/DataSource.h"
@@ -244,7 +245,20 @@ bool QuarvelBzip2::endDecompress(_qvOutput&, const _qvIoParams&, LogBase&) {
     return true;
 }
 
-// Memory
+// Files and memory
+
+bool QuarvelBzip2::compressFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log) {
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return compressSource(in, out, io, log); });
+}
+
+bool QuarvelBzip2::decompressFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log) {
+    return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        if (!decompressSource(in, out, io, log)) return false;
+        if (m_cutOff) log.LogError("The Bzip2 data are cut off.");
+        return !m_cutOff;
+    });
+}
 
 bool QuarvelBzip2::compressDbToDb(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     _qvMemoryDataSource source(in.bytes());

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "compress/FileCodec.h"
 #include "compress/SourceWindow.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
@@ -307,6 +308,18 @@ bool QuarvelLzw::decompressDb(const DataBuffer& in, DataBuffer& out, const _qvIo
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(out);
     return decompressStream(source, output, false, io, log);
+}
+
+bool QuarvelLzw::compressFileToFile(const XString& inPath, const XString& outPath, const _qvIoParams& io,
+                                    LogBase& log) {
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return compressStream(in, out, false, io, log); });
+}
+
+bool QuarvelLzw::decompressFileToFile(const XString& inPath, const XString& outPath, const _qvIoParams& io,
+                                      LogBase& log) {
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return decompressStream(in, out, false, io, log); });
 }
 
 }  // namespace quarvel

@@ -1,5 +1,6 @@
 #include "compress/PpmdDriver.h"
 
+#include "compress/FileCodec.h"
 #include "compress/PpmdStreamRules.h"
 #include "compress/PpmdStreams.h"
 #include "core/DataBuffer.h"
@@ -62,6 +63,16 @@ bool PpmdDriver::DecompressBytes(const DataBuffer& in, DataBuffer& out, const _q
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(out);
     return decodeStream(source, output, io, log);
+}
+
+bool PpmdDriver::CompressFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log) {
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return encodeStream(in, out, io, log); });
+}
+
+bool PpmdDriver::DecompressFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log) {
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return decodeStream(in, out, io, log); });
 }
 
 bool PpmdDriver::BeginCompress(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
