@@ -8,6 +8,7 @@
 #include "core/XString.h"
 #include "crypto/cipher/ChaCha20.h"
 #include "crypto/cipher/CryptAes.h"
+#include "crypto/hash/Poly1305.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 #include "platform/Cpu.h"
@@ -337,6 +338,17 @@ TEST(Cipher, HasPortableFormsThatAgree) {
         a.absorb(sumA, in.getData(), 21);
         b.absorb(sumB, in.getData(), 21);
         EXPECT_EQ(hex(sumA), hex(sumB));
+    }
+    // Poly1305 takes the wide form for long pieces only. The largest numbers show a lost carry.
+    for (uint8_t fill : {0xFF, 0x5A}) {
+        const std::vector<uint8_t> ones(4000, fill);
+        uint8_t tagA[16], tagB[16];
+        _qvPoly1305::poly1305(ones.data(), ones.data(), ones.size(), tagA);
+        _qvPoly1305 mac;
+        mac.initialize(ones.data());
+        for (size_t i = 0; i < ones.size(); i += 100) mac.update(&ones[i], 100);
+        mac.finish(tagB);
+        EXPECT_EQ(hex(tagA), hex(tagB));
     }
     std::vector<ChaCha20> forms{chachaXorPortable};
     if (platform::cpu().avx2) forms.push_back(chachaXorAvx2);

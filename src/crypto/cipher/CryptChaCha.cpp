@@ -51,7 +51,7 @@ bool _qvCryptChaCha::crypt(bool encrypting, _qvCryptContext& context, Bytes in, 
     static const ChaCha20 code = chacha20();
     uint8_t* const to = out.getAppendPtr(in.size());
     // Piece by piece, so that the authenticator finds the encrypted text near.
-    constexpr size_t piece = 4096;
+    constexpr size_t piece = 16384;
     for (size_t at = 0; at < in.size(); at += piece) {
         const size_t size = std::min(piece, in.size() - at);
         if (m_authenticates && !encrypting) m_authenticator.update(&in[at], size);

@@ -5,6 +5,7 @@
 
 #include "core/ByteStore.h"
 #include "core/Memory.h"
+#include "platform/Cpu.h"
 
 namespace quarvel {
 
@@ -27,6 +28,29 @@ bool _qvPoly1305::initialize(const uint8_t* key) {
     std::fill_n(m_sum, 3, 0);
     m_held = 0;
     return true;
+}
+
+// Many blocks, in the widest form that the processor has.
+void _qvPoly1305::absorbMany(const uint8_t* blocks, size_t count) {
+#ifdef __x86_64__
+    if (count >= 32 && platform::cpu().avx2) {
+        static constexpr uint8_t zeros[16] = {};
+        uint64_t powers[8][3] = {{m_factor[0], m_factor[1], 0}}, sum[3];
+        std::copy_n(m_sum, 3, sum);
+        std::copy_n(powers[0], 3, m_sum);
+        for (int i = 1; i < 8; ++i) {
+            absorb(zeros, 1, 0);
+            std::copy_n(m_sum, 3, powers[i]);
+        }
+        std::copy_n(powers[7], 3, powers[4]);
+        poly1305AbsorbWide(sum, powers, blocks, count / 4 * 4);
+        std::copy_n(sum, 3, m_sum);
+        wipeMemory(powers, sizeof powers);
+        blocks += 16 * (count / 4 * 4);
+        count %= 4;
+    }
+#endif
+    absorb(blocks, count, 1);
 }
 
 // sum = (sum + block + top * 2^128) * factor, for each block.
@@ -68,7 +92,7 @@ bool _qvPoly1305::update(const void* data, size_t size) {
         at += taken;
         size -= taken;
     }
-    absorb(at, size / 16, 1);
+    absorbMany(at, size / 16);
     m_held = size % 16;
     std::memcpy(m_block, at + size - m_held, m_held);
     return true;

@@ -22,6 +22,7 @@ public:
 
 private:
     void absorb(const uint8_t* blocks, size_t count, uint64_t top);
+    void absorbMany(const uint8_t* blocks, size_t count);
 
     uint64_t m_factor[2] = {};  // the first half of the key
     uint64_t m_added[2] = {};   // the second
@@ -29,5 +30,9 @@ private:
     size_t m_held = 0;
     uint8_t m_block[16] = {};
 };
+
+// The same for a multiple of four blocks, on processors with AVX2. The powers of the factor are its first four and
+// the eighth.
+void poly1305AbsorbWide(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count);
 
 }  // namespace quarvel
