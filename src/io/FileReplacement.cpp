@@ -72,8 +72,10 @@ bool FileReplacement::copyInPlace() {
     using Origin = platform::File::Origin;
     platform::File from;
     platform::File& to = m_old.file();
-    return from.open(Path::exactly(m_temporary), {.read = true}) && to.seek(0, Origin::start) && to.truncate(0) &&
-           platform::copyContent(from, to) && (!m_kept || to.setTimes(m_kept->accessed, m_kept->modified)) &&
+    FileStatus made;
+    if (!from.open(Path::exactly(m_temporary), {.read = true}) || !from.getStatus(made)) return false;
+    return to.reserve(int64_t(made.size)) && to.seek(0, Origin::start) && platform::copyContent(from, to) &&
+           to.truncate(int64_t(made.size)) && (!m_kept || to.setTimes(m_kept->accessed, m_kept->modified)) &&
            to.close();
 }
 

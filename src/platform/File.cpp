@@ -104,6 +104,10 @@ bool File::seek(int64_t offset, Origin origin, int64_t* position) {
 
 bool File::truncate(int64_t size) { return ::ftruncate(m_handle, size) == 0 || failErrno(); }
 
+bool File::reserve(int64_t size) {
+    return size <= 0 || ::fallocate(m_handle, FALLOC_FL_KEEP_SIZE, 0, size) == 0 || errno != ENOSPC || failErrno();
+}
+
 bool File::setTimes(int64_t accessed, int64_t modified) {
     timespec times[2] = {{time_t(accessed), 0}, {time_t(modified), 0}};
     return ::futimens(m_handle, times) == 0 || failErrno();

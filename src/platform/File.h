@@ -49,6 +49,8 @@ public:
     bool write(const void* bytes, size_t size, size_t& count);
     bool seek(int64_t offset, Origin origin, int64_t* position = nullptr);
     bool truncate(int64_t size);  // the position stays
+    // Makes room on the disk for a file of this size, so that writing it cannot fail for want of room.
+    bool reserve(int64_t size);
     bool getStatus(FileStatus& out) const { return getStatusAt(m_handle, nullptr, out); }
     bool setTimes(int64_t accessed, int64_t modified);
     bool setPermissions(uint32_t mode);

@@ -1,4 +1,5 @@
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include "TempFolder.h"
 #include "io/FileReplacement.h"
@@ -86,6 +87,27 @@ TEST_F(FileSysTest, ReplacingAFileKeepsWhatItWas) {
     EXPECT_FALSE(FileSys::writeFileX(folder, "x", 1, log));
     EXPECT_FALSE(FileSys::writeFileX(folder + "none/x", "x", 1, log));
     EXPECT_EQ(platform::lastError(), platform::pathNotFound);
+}
+
+// Another user, who may write the file but not its directory.
+TEST_F(FileSysTest, ReplacingAFileWhereNoneMayBeMade) {
+    if (getuid() != 0) GTEST_SKIP();
+    write("old", "old content, which is longer");
+    write("readonly", "stays");
+    chmod((folder + "old").c_str(), 0666);
+    chmod(folder.c_str(), 0755);
+    pid_t child = fork();
+    if (child == 0) {
+        bool fine = setgid(65534) == 0 && setuid(65534) == 0 && FileSys::writeFileX(folder + "old", "new", 3, log) &&
+                    !FileSys::writeFileX(folder + "readonly", "new", 3, log) &&
+                    !FileSys::writeFileX(folder + "another", "new", 3, log);
+        _exit(fine ? 0 : 1);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(read("old"), "new");
+    EXPECT_EQ(read("readonly"), "stays");
 }
 
 TEST_F(FileSysTest, LocksAndAccess) {
