@@ -51,7 +51,8 @@ bool _qvFileDataSource::getLastModified(QuarvelSysTime& out, LogBase& log) const
 
 int _qvFileDataSource::getFileMode() const {
     CritSecExitor lock(*this);
-    return FileSys::getAttributesUtf8(m_path) & platform::readOnly ? 0444 : 0644;
+    bool known;
+    return int(FileSys::getUnixPermissions(m_path, known));
 }
 
 bool _qvFileDataSource::readSourceChunk(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams&,
