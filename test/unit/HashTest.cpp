@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <fstream>
 #include <functional>
 #include <memory>
 
@@ -156,6 +159,17 @@ TEST(Hash, Crc32) {
     crc.beginStream();
     EXPECT_EQ(crc.endStream(), 0U);
     EXPECT_EQ(ZipCRC::bufferCRC("123456789", 9), 0xCBF43926);
+
+    Errors log;
+    XString path;
+    const std::string file = testing::TempDir() + "hash-test-" + std::to_string(getpid());
+    std::ofstream(file, std::ios::binary) << "123456789";
+    path.setFromUtf8(file.c_str());
+    EXPECT_EQ(ZipCRC::fileCRC(path, nullptr, log), 0xCBF43926);
+    std::remove(file.c_str());
+    path.setFromUtf8("/nowhere/at/all");
+    EXPECT_EQ(ZipCRC::fileCRC(path, nullptr, log), 0U);
+    EXPECT_NE(log.text.find("Failed to open file data source."), std::string::npos) << log.text;
 
     uint16_t verdict = 7;
     ZipCRC::bufferCRC("", 0, &verdict);
@@ -386,6 +400,20 @@ TEST(Hash, Poly1305) {
         ASSERT_TRUE(mac.finish(tag));
         EXPECT_EQ(hex(tag, 16), "a8061dc1305136c6c22b8baf0c0127a9") << piece;
     }
+    // Long messages go another way, which short pieces don't. Ones make the largest carries.
+    DataBuffer ones;
+    ones.appendCharN(0xFF, 5000);
+    for (const DataBuffer* data : {&message(), &std::as_const(ones)})
+        for (size_t size = 100; size <= 5000; size += 50 + size / 4) {
+            uint8_t whole[16], pieces[16];
+            _qvPoly1305::poly1305(ones.getData(), data->getData(), size, whole);
+            _qvPoly1305 mac;
+            mac.initialize(ones.getData());
+            for (size_t at = 0; at < size; at += 10) mac.update(data->getDataAt(at), std::min<size_t>(10, size - at));
+            mac.finish(pieces);
+            EXPECT_EQ(hex(whole, 16), hex(pieces, 16)) << size;
+        }
+
     const char* cases[][3] = {
         {"0200000000000000000000000000000000000000000000000000000000000000", "ffffffffffffffffffffffffffffffff",
          "03000000000000000000000000000000"},

@@ -23,24 +23,24 @@ bool canHashSource(int hashId) {
     return hashId > 0 && hashId <= HashId::sha3_512 && hashId != 14;
 }
 
+// What the work writes may be longer than the digest is to be, and secret.
+template <class Work>
+void digestInto(int hashId, uint8_t* out, Work work) {
+    if (!out) return;
+    uint8_t whole[Digest::maxDigestSize];
+    withDigest(hashId, [&](auto digest) { work(digest, whole); });
+    std::copy_n(whole, hashLen(hashId), out);
+    wipeMemory(whole, sizeof whole);
+}
+
 }  // namespace
 
 void doHashBufferSet(const _qvBufferSet& set, int hashId, uint8_t* out) {
-    if (!out) return;
-    withDigest(hashId, [&](auto digest) {
-        uint8_t whole[Digest::maxDigestSize];
-        digest.digestBufferSet(set, whole);
-        std::copy_n(whole, hashLen(hashId), out);
-    });
+    digestInto(hashId, out, [&](Digest& digest, uint8_t* whole) { digest.digestBufferSet(set, whole); });
 }
 
 void doHash(const void* data, size_t size, int hashId, uint8_t* out) {
-    if (!out) return;
-    withDigest(hashId, [&](auto digest) {
-        uint8_t whole[Digest::maxDigestSize];
-        digest.digestBytes(data, size, whole);
-        std::copy_n(whole, hashLen(hashId), out);
-    });
+    digestInto(hashId, out, [&](Digest& digest, uint8_t* whole) { digest.digestBytes(data, size, whole); });
 }
 
 void doHashToDb(const void* data, size_t size, int hashId, DataBuffer& out) {

@@ -17,10 +17,8 @@ public:
         uint8_t block[Digest::maxBlockSize] = {};
         const size_t blockSize = digest.blockSize();
         if (key.size() > blockSize) {
-            uint8_t hashed[Digest::maxDigestSize];
-            m_work.digestBytes(key.data(), key.size(), hashed);
-            std::copy_n(hashed, std::min(length, blockSize), block);
-            wipeMemory(hashed, sizeof hashed);
+            m_work.digestBytes(key.data(), key.size(), m_digest);
+            std::copy_n(m_digest, std::min(length, blockSize), block);
         } else {
             std::copy_n(key.data(), key.size(), block);
         }
@@ -31,20 +29,24 @@ public:
         wipeMemory(block, sizeof block);
     }
 
+    ~HmacKey() { wipeMemory(m_digest, sizeof m_digest); }
+    HmacKey(const HmacKey&) = delete;
+    HmacKey& operator=(const HmacKey&) = delete;
+
     // Start, feed the digest that it returns, and end.
     D& begin() { return m_work = m_inner; }
     void end(uint8_t* out) {
-        uint8_t digest[Digest::maxDigestSize];
-        m_work.final(digest);
+        m_work.final(m_digest);
         m_work = m_outer;
-        m_work.update(digest, m_length);
-        m_work.final(digest);
-        std::copy_n(digest, m_length, out);
+        m_work.update(m_digest, m_length);
+        m_work.final(m_digest);
+        std::copy_n(m_digest, m_length, out);
     }
 
 private:
     D m_inner, m_outer, m_work;
     size_t m_length;
+    uint8_t m_digest[Digest::maxDigestSize] = {};
 };
 
 }  // namespace quarvel

@@ -1,5 +1,9 @@
 #include "crypto/hash/ZipCrc.h"
 
+#include <vector>
+
+#include "io/FileDataSource.h"
+
 namespace quarvel {
 
 uint32_t ZipCRC::bufferCRC(const void* data, size_t size, uint16_t* verdict) {
@@ -10,6 +14,20 @@ uint32_t ZipCRC::bufferCRC(const void* data, size_t size, uint16_t* verdict) {
         *verdict = size - text > text / 4;
     }
     return crc32(0, data, size);
+}
+
+uint32_t ZipCRC::fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log) {
+    LogContextExitor context(log, "fileCRC");
+    _qvFileDataSource source;
+    if (!source.openDataSourceFile(path, log)) return 0;
+    source.computeCrc = true;
+    source.progressByCount = true;
+    std::vector<uint8_t> buffer(65536);
+    for (bool end = false; !end;) {
+        size_t count = 0;
+        if (!source.readSource(buffer.data(), buffer.size(), count, end, monitor, 0, log)) return 0;
+    }
+    return source.getCrc32();
 }
 
 }  // namespace quarvel
