@@ -35,9 +35,9 @@ inline void mix(uint64_t& a, uint64_t& b, uint64_t& c, uint64_t& d, uint64_t x, 
 
 void _qvBlake2b::compress(const uint8_t* blocks, size_t count, size_t blockLength, bool last) {
     for (; count; --count, blocks += 128) {
-        uint64_t v[16], m[16];
+        uint64_t v[16];
+        auto word = [blocks](int i) { return readUInt<uint64_t, std::endian::little>(blocks + 8 * i); };
         m_count += blockLength;
-        for (int i = 0; i < 16; ++i) m[i] = readUInt<uint64_t, std::endian::little>(blocks + 8 * i);
         std::copy_n(m_state, 8, v);
         std::copy_n(initial, 8, v + 8);
         v[12] ^= m_count;
@@ -49,7 +49,7 @@ void _qvBlake2b::compress(const uint8_t* blocks, size_t count, size_t blockLengt
             for (int i = 0; i < 8; ++i) {
                 const int turn = i / 4, column = i % 4;  // columns first, then diagonals
                 mix(v[column], v[4 + (column + turn) % 4], v[8 + (column + 2 * turn) % 4],
-                    v[12 + (column + 3 * turn) % 4], m[s[2 * i]], m[s[2 * i + 1]]);
+                    v[12 + (column + 3 * turn) % 4], word(s[2 * i]), word(s[2 * i + 1]));
             }
         }
         for (int i = 0; i < 8; ++i) m_state[i] ^= v[i] ^ v[i + 8];
