@@ -58,9 +58,15 @@ test('opening tells why it failed, and a lock keeps others out', async (t) => {
   assert.deepEqual([other.FileOpenError, other.FileOpenErrorMsg], [1, 'Access denied.']);
   assert.equal(fs.readFileSync(at('a'), 'utf8'), 'abc');
   file.FileClose();
-  const holder = spawn('flock', ['-x', at('a'), '-c', 'echo; sleep 0.1']);
+
+  const holder = spawn('flock', ['-x', at('a'), '-c', 'echo; read line']);
   await new Promise((done) => holder.stdout.once('data', done));
-  assert.ok(other.OpenForRead(at('a')));  // it waits a moment for somebody else
+  const start = performance.now();
+  assert.equal(other.OpenForRead(at('a')), false);
+  assert.ok(performance.now() - start >= 149);  // it waits a moment for somebody else
+  holder.stdin.end();
+  await new Promise((done) => holder.once('close', done));
+  assert.ok(other.OpenForRead(at('a')));
 });
 
 test('blocks and fragments', (t) => {
