@@ -9,8 +9,7 @@ namespace {
 
 std::atomic<int> nextTaskId{1};
 
-const char* kindName(const Arguments::Value& value, Kind kind) {
-    if (std::holds_alternative<std::monostate>(value)) return "void";
+const char* resultType(Kind kind) {
     switch (kind) {
         case Kind::boolean:
             return "bool";
@@ -50,11 +49,23 @@ void _clsTaskBase::logTaskStatus(TextView tag, TaskStatus status, LogBase& log) 
     log.LogDataSb(tag, name);
 }
 
-bool _clsTaskBase::refuseToRun(TextView what) {
-    StringBuffer text("A ");
-    text.append2(what, " can only be run when it is in the loaded state.");
-    log().LogError(text);
+bool _clsTaskBase::refuseToRun(TextView reason) {
+    log().LogError(reason);
     log().LogData("taskState", statusText(status()));
+    return false;
+}
+
+bool _clsTaskBase::beginCancel(TextView tag) {
+    if (get_Live()) {
+        logTaskStatus(tag, status(), log());
+        return true;
+    }
+    // A run that has just begun owns the log now.
+    if (tryEnterCriticalSection()) {
+        MethodFrame frame(*this, "Cancel");
+        logTaskStatus(tag, status(), frame.log());
+        leaveCriticalSection();
+    }
     return false;
 }
 
@@ -67,11 +78,6 @@ ClsTask::ClsTask(Ref<ClsBase> caller, const ClassBinding& callerClass, const Mem
 void ClsTask::get_ResultErrorText(XString& out) {
     CritSecExitor lock(m_textLock);
     out.copyFromX(m_resultErrorText);
-}
-
-void ClsTask::get_ResultType(XString& out) {
-    bool done = get_Finished();
-    out.setFromUtf8(done && m_member ? kindName(m_result.value, m_member->result.kind) : "void");
 }
 
 void ClsTask::get_Status(XString& out) { out.setFromUtf8(statusText(status())); }
@@ -87,9 +93,21 @@ void ClsTask::put_UserData(const XString& text) {
 }
 
 bool ClsTask::Cancel() {
-    if (!get_Live()) return false;
+    if (!beginCancel("currentTaskStatus")) return false;
     m_progress.abortRequested = true;
     return true;
+}
+
+void ClsTask::retire() {
+    _clsTaskBase::retire();
+    if (get_Live()) m_progress.abortRequested = true;
+}
+
+bool ClsTask::uses(const ClsBase& object) const {
+    if (m_caller.get() == &object) return true;
+    for (auto& value : m_arguments.values())
+        if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && argument->get() == &object) return true;
+    return false;
 }
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
@@ -140,7 +158,8 @@ Ref<ClsBase> ClsTask::GetResultObject(const void* cls) {
 
 bool ClsTask::RunSynchronously() {
     MethodFrame frame(*this, "RunSynchronously");
-    return status() == TaskStatus::loaded ? runTask(frame.log()) : refuseToRun("task");
+    if (status() == TaskStatus::loaded) return runTask(frame.log());
+    return refuseToRun("A task can only be run when it is in the loaded state.");
 }
 
 bool ClsTask::runTask(LogBase& log) {
@@ -152,17 +171,17 @@ bool ClsTask::runTask(LogBase& log) {
     }
     if (log.isVerbose()) log.LogInfo("About to call task function...");
     m_progress.begin();
+    m_resultType = "void";
     m_result = {};
     setStatus(TaskStatus::running);
-    try {
-        m_member->call(*m_caller, m_arguments, m_result, &m_progress);
-    } catch (const std::exception&) {
-        m_result = {};  // the method's log says that it failed
+    if (isRetired()) {
+        setStatus(TaskStatus::aborted);
+        return false;
     }
-    if (!m_result.success && m_member->result.kind != Kind::boolean && m_member->result.kind != Kind::bytes)
+    m_taskSuccess = callMethod(*m_member, *m_caller, m_arguments, m_result, &m_progress);
+    if (!m_result.success && (m_member->result.kind == Kind::text || m_member->result.kind == Kind::object))
         m_result.value = {};
-    m_taskSuccess =
-        m_member->flags & setsSuccessItself ? m_caller->get_LastMethodSuccess() : hasSucceeded(*m_member, m_result);
+    m_resultType = resultType(m_member->result.kind);
     XString text;
     m_caller->get_LastErrorText(text);
     {
@@ -211,21 +230,33 @@ Ref<ClsTask> ClsTaskChain::GetTask(int index) {
 }
 
 bool ClsTaskChain::Cancel() {
-    if (!get_Live()) return false;
+    if (!beginCancel("initialTaskStatus")) return false;
     Ref<ClsTask> task = m_tasks.elementAt(m_currentIndex);
     return !task || task->Cancel();
 }
 
+void ClsTaskChain::retire() {
+    _clsTaskBase::retire();
+    if (Ref<ClsTask> task = m_tasks.elementAt(m_currentIndex)) task->retire();
+}
+
+bool ClsTaskChain::uses(const ClsBase& object) const {
+    for (int i = 0; Ref<ClsTask> task = m_tasks.elementAt(i); ++i)
+        if (task->uses(object)) return true;
+    return false;
+}
+
 bool ClsTaskChain::RunSynchronously() {
     MethodFrame frame(*this, "RunSynchronously");
-    return status() == TaskStatus::loaded ? runTasks(frame.log()) : refuseToRun("task chain");
+    if (status() == TaskStatus::loaded) return runTasks(frame.log());
+    return refuseToRun("A task chain can only be run when it is in the loaded state.");
 }
 
 bool ClsTaskChain::runTasks(LogBase& log) {
     setStatus(TaskStatus::running);
     for (int i = 0; Ref<ClsTask> task = m_tasks.elementAt(i); ++i) {
         m_currentIndex = i;
-        bool ran = task->runTask(log);
+        bool ran = !isRetired() && task->runTask(log);
         if (!ran) log.LogInfo("Task chain internal failure.");
         if (!ran || (m_stopOnFailedTask && task->resultIsFailure())) {
             setStatus(TaskStatus::aborted);

@@ -22,16 +22,24 @@ public:
     virtual bool Cancel() = 0;
     // Runs on the calling thread, in the loaded state alone.
     virtual bool RunSynchronously() = 0;
+    // Stops a run as soon as it can, and lets no other begin: those who wait for it are gone.
+    virtual void retire() { m_retired = true; }
+    // Whether a run works on this object.
+    virtual bool uses(const ClsBase& object) const = 0;
+    bool refuseToRun(TextView reason);
 
 protected:
     _clsTaskBase();
+    bool isRetired() const { return m_retired; }
     TaskStatus status() const { return m_status; }
     void setStatus(TaskStatus status) { m_status = status; }
     static const char* statusText(TaskStatus status);
     static void logTaskStatus(TextView tag, TaskStatus status, LogBase& log);
-    bool refuseToRun(TextView what);
+    // Logs the state under this tag, and tells whether there is a run to stop.
+    bool beginCancel(TextView tag);
 
 private:
+    std::atomic<bool> m_retired{false};
     std::atomic<TaskStatus> m_status{TaskStatus::empty};
     const int m_taskId;
 };
@@ -47,7 +55,7 @@ public:
     int get_PercentDone() const { return m_progress.lastPercent(); }
     int get_ProgressLogSize() const { return m_progress.progressLogSize(); }
     void get_ResultErrorText(XString& out);
-    void get_ResultType(XString& out);
+    void get_ResultType(XString& out) { out.setFromUtf8(m_resultType.load()); }
     void get_Status(XString& out);
     bool get_TaskSuccess() const { return m_taskSuccess; }
     void get_UserData(XString& out) const;
@@ -64,6 +72,8 @@ public:
     bool ProgressInfoValue(int index, XString& out) { return m_progress.progressInfoValue(index, out); }
     void RemoveProgressInfo(int index) { m_progress.removeProgressInfo(index); }
     bool RunSynchronously() override;
+    void retire() override;
+    bool uses(const ClsBase& object) const override;
 
     // The caller, or the object that the method gave, when it is of this class.
     Ref<ClsBase> GetCallerObject(const void* cls);
@@ -82,6 +92,7 @@ private:
     Result m_result;
     AsyncProgressEvent m_progress;
     std::atomic<bool> m_taskSuccess{false};
+    std::atomic<const char*> m_resultType{"void"};
     bool m_inChain = false;
     mutable QuarvelCritSec m_textLock;  // for the texts that are read while the task runs
     XString m_resultErrorText;
@@ -100,6 +111,8 @@ public:
     bool Cancel() override;
     Ref<ClsTask> GetTask(int index);
     bool RunSynchronously() override;
+    void retire() override;
+    bool uses(const ClsBase& object) const override;
 
 private:
     bool runTasks(LogBase& log);

@@ -84,12 +84,10 @@ struct Member {
     Param result;
 };
 
-// Whether a call counts as a success, by the member's rule.
-inline bool hasSucceeded(const Member& member, const Result& result) {
-    if (member.flags & alwaysSucceeds) return true;
-    auto* number = std::get_if<int64_t>(&result.value);
-    return member.flags & succeedsUnlessNegative ? number && *number >= 0 : result.success;
-}
+// Calls a method and tells whether it succeeded, by the member's rule. What is thrown on the way (memory ran
+// out, say) is a failure with an empty result; the method's log says so.
+bool callMethod(const Member& member, ClsBase& object, const Arguments& arguments, Result& result,
+                ProgressEvent* progress);
 
 enum ClassFlags : uint8_t {
     quiet = 0,

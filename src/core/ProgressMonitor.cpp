@@ -13,6 +13,8 @@ uint32_t validScale(uint32_t scale) { return scale < 10 ? 100 : std::min(scale, 
 
 }  // namespace
 
+uint32_t (*ProgressMonitor::clock)() = platform::tickCount;
+
 ProgressMonitor::ProgressMonitor(const ClsBase& object, ProgressEvent* listener, int64_t total)
     : ProgressMonitor(listener, uint32_t(object.get_HeartbeatMs()), uint32_t(object.get_PercentDoneScale()), total) {}
 
@@ -22,7 +24,7 @@ ProgressMonitor::ProgressMonitor(ProgressEvent* listener, uint32_t heartbeatMs, 
       m_heartbeatMs(heartbeatMs),
       m_scale(validScale(percentDoneScale)),
       m_total(std::max<int64_t>(total, 0)),
-      m_lastEventTick(platform::tickCount()) {}
+      m_lastEventTick(clock()) {}
 
 void ProgressMonitor::progressReset(int64_t total) {
     m_total = std::max<int64_t>(total, 0);
@@ -44,7 +46,7 @@ uint32_t ProgressMonitor::percentOf(int64_t consumed) const {
 // Tells the listener of a percentage that rose. False: it did not rise.
 bool ProgressMonitor::reportRise(uint32_t before, uint32_t after) {
     if (after <= before || after <= m_lastPercent) return false;
-    m_lastEventTick = platform::tickCount();
+    m_lastEventTick = clock();
     if (holdFinalPercent && after == m_scale) return true;
     m_lastPercent = after;
     bool abort = false;
@@ -59,7 +61,7 @@ bool ProgressMonitor::consumeProgress(int64_t amount, LogBase&) {
         m_consumed += std::clamp<int64_t>(amount, 0, m_total - m_consumed);
         if (reportRise(before, percentOf(m_consumed))) return m_aborted;
     }
-    uint32_t now = platform::tickCount();
+    uint32_t now = clock();
     if (!heartbeatSuspended && m_heartbeatMs && now - m_lastEventTick > m_heartbeatMs) {
         m_lastHeartbeatTick = m_lastEventTick = now;
         bool abort = false;
@@ -86,7 +88,7 @@ void ProgressMonitor::consumeProgressNoAbort(int64_t amount, LogBase& log) {
 void ProgressMonitor::consumeRemaining(LogBase& log) {
     if (getRemaining() > 0) consumeProgressNoAbort(getRemaining(), log);
     if (!holdFinalPercent) return;
-    m_lastEventTick = platform::tickCount();
+    m_lastEventTick = clock();
     bool ignored = false;
     m_listener->PercentDone(int(m_scale), ignored);
 }
@@ -104,15 +106,15 @@ bool ProgressMonitor::isAborted(LogBase& log) {
 }
 
 void ProgressMonitor::clearAbort() {
-    m_listener->abortRequested = false;
+    m_nobody.abortRequested = false;
     m_aborted = false;
 }
 
 bool ProgressMonitor::abortCheck(LogBase& log) {
     if (isAborted(log)) return true;
-    if (m_listener->abortRequested) return m_aborted = true;
+    if (m_listener->abortRequested || m_nobody.abortRequested) return m_aborted = true;
     if (m_heartbeatMs == 0) return false;
-    uint32_t now = platform::tickCount();
+    uint32_t now = clock();
     if (m_lastHeartbeatTick && now - m_lastHeartbeatTick < m_heartbeatMs) return false;
     m_lastHeartbeatTick = m_lastEventTick = now;
     bool abort = false;

@@ -35,6 +35,9 @@ public:
     bool abortCheck(LogBase& log);
     // True when an abort was seen or is wished; asks nobody.
     bool isAborted(LogBase& log);
+    // Asks from any thread to stop: for an object that keeps its monitor between calls.
+    void requestAbort() { m_nobody.abortRequested = true; }
+    // Forgets that, and an abort that was seen. A listener's own wish to stop stays.
     void clearAbort();
 
     void progressInfo(const char* name, const char* value);
@@ -45,6 +48,9 @@ public:
     bool accountingSuspended = false;  // amounts are not counted
     bool heartbeatSuspended = false;   // consumeProgress asks nobody
     bool holdFinalPercent = false;     // the last percentage waits for consumeRemaining
+
+    // Gives the milliseconds by which heartbeats are measured. Tests script it.
+    static uint32_t (*clock)();
 
 private:
     uint32_t percentOf(int64_t consumed) const;

@@ -2,7 +2,6 @@
 
 #include <node_buffer.h>
 
-#include <climits>
 #include <cmath>
 #include <cstdlib>
 
@@ -35,6 +34,8 @@ bool readBytes(Isolate* isolate, Local<Value> value, Arguments& arguments,
     if (array->ByteLength() == 0) return true;
     holder.push_back(array->Buffer()->GetBackingStore());
     bytes.borrowData(static_cast<uint8_t*>(holder.back()->Data()) + array->ByteOffset(), array->ByteLength());
+    // An event function may shrink such a buffer, which takes the memory away.
+    if (holder.back()->IsResizableByUserJavaScript()) bytes.store().makeOwned();
     return true;
 }
 
@@ -64,14 +65,19 @@ bool readDate(Isolate* isolate, Local<Value> value, Arguments& arguments) {
 }
 
 MaybeLocal<Value> makeText(Isolate* isolate, const XString& text) {
+    constexpr size_t limit = String::kMaxLength;
     size_t size = text.getSizeUtf8();
-    if (text.is7bit()) {
-        if (size > size_t(String::kMaxLength)) return {};
+    if (size <= limit && text.is7bit()) {
         auto bytes = reinterpret_cast<const uint8_t*>(text.getUtf8());
         return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(size)).FromMaybe(Local<String>());
     }
-    if (size > INT_MAX || text.getNumChars() > size_t(String::kMaxLength)) return {};
-    return String::NewFromUtf8(isolate, text.getUtf8(), NewStringType::kNormal, int(size)).FromMaybe(Local<String>());
+    if (size <= limit)
+        return String::NewFromUtf8(isolate, text.getUtf8(), NewStringType::kNormal, int(size))
+            .FromMaybe(Local<String>());
+    if (text.getNumChars() > limit) return {};
+    auto units = reinterpret_cast<const uint16_t*>(text.getUtf16());
+    return String::NewFromTwoByte(isolate, units, NewStringType::kNormal, int(text.getNumChars()))
+        .FromMaybe(Local<String>());
 }
 
 MaybeLocal<Object> makeBuffer(Isolate* isolate, DataBuffer& bytes) {
@@ -172,7 +178,7 @@ MaybeLocal<Value> makeValue(Environment& environment, const Member& member, Resu
         return failureValue(isolate, member);
     }
     if (!made.IsEmpty()) return made;
-    result.success = false;
+    object.put_LastMethodSuccess(false);
     object.log().LogError("The result is too large for the host.");
     return failureValue(isolate, member);
 }

@@ -1,8 +1,10 @@
 #include "frame/Frame.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 
+#include "core/MethodFrame.h"
 #include "frame/Convert.h"
 #include "frame/JsProgress.h"
 #include "frame/TaskRun.h"
@@ -72,6 +74,17 @@ constexpr Member logMembers[] = {
     {"Version", textGetter<&ClsBase::get_Version>, nullptr, nullptr, 0, isProperty, textParam},
 };
 
+// What the host calls. It cannot pass on what C++ throws, which becomes an exception of JavaScript.
+template <auto callback, class... Info>
+void guarded(Info... info) {
+    try {
+        callback(info...);
+    } catch (const std::exception&) {
+        Isolate* isolate = Isolate::GetCurrent();
+        isolate->ThrowException(Exception::RangeError(internalized(isolate, "Out of memory")));
+    }
+}
+
 template <class Info>
 MemberData& dataOf(const Info& info) {
     return *static_cast<MemberData*>(info.Data().template As<External>()->Value());
@@ -93,30 +106,37 @@ bool readAll(const MemberData& data, const FunctionCallbackInfo<Value>& info, Re
     return true;
 }
 
-void callGuarded(Thunk thunk, ClsBase& object, const Arguments& arguments, Result& result, ProgressEvent* progress) {
-    try {
-        thunk(object, arguments, result, progress);
-    } catch (const std::exception&) {
-        result = {};  // memory ran out, say; the method's log says that it failed
-    }
+// Objects whose method is running, and has called JavaScript, refuse a second method.
+constexpr const char* busyText = "The object is at work: an event function cannot call its methods.";
+
+template <class Uses>
+bool isBusy(const Environment& environment, Uses uses) {
+    return std::any_of(environment.running.begin(), environment.running.end(), uses);
+}
+bool isBusy(const Environment& environment, const ClsBase& object) {
+    return isBusy(environment, [&](const ClsBase* busy) { return busy == &object; });
 }
 
-// Whether a method that is running, and has called JavaScript, works on one of these objects.
-bool isBusy(const Environment& environment, const ClsBase& object, const Arguments& arguments) {
-    auto running = [&](const ClsBase* one) {
-        for (const ClsBase* busy : environment.running)
-            if (busy == one) return true;
-        return false;
-    };
-    if (environment.running.empty()) return false;
-    if (running(&object)) return true;
+// The object of a call, and those among its arguments.
+template <class Act>
+void forEachObject(const ClsBase& object, const Arguments& arguments, Act act) {
+    act(&object);
     for (auto& value : arguments.values())
-        if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument && running(argument->get()))
-            return true;
-    return false;
+        if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument) act(argument->get());
 }
 
-void callMethod(const FunctionCallbackInfo<Value>& info) {
+// The log of a method that is running stays with that method.
+void logRefusal(const Environment& environment, ClsBase& object, const char* method) {
+    if (isBusy(environment, object)) {
+        object.log().LogError(busyText);
+        return;
+    }
+    MethodFrame frame(object, method);
+    frame.log().LogError(busyText);
+    frame.finish(false);
+}
+
+void onMethod(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     Environment& environment = data.environment;
     Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
@@ -126,19 +146,22 @@ void callMethod(const FunctionCallbackInfo<Value>& info) {
     ReadArguments read;
     if (!readAll(data, info, read)) return;
 
+    auto& running = environment.running;
+    bool busy = false;
+    if (!running.empty())
+        forEachObject(*object, read.arguments, [&](const ClsBase* one) { busy |= isBusy(environment, *one); });
+
     Result result;
     JsProgressEvent progress(environment, info.Holder());
-    if (!isBusy(environment, *object, read.arguments)) {
+    if (busy) {
+        logRefusal(environment, *object, data.member.name);
+    } else {
         bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
-        size_t before = environment.running.size();
-        if (listens) {
-            environment.running.push_back(object.get());
-            for (auto& value : read.arguments.values())
-                if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument)
-                    environment.running.push_back(argument->get());
-        }
-        callGuarded(data.member.call, *object, read.arguments, result, listens ? &progress : nullptr);
-        environment.running.resize(before);
+        size_t before = running.size();
+        if (listens) forEachObject(*object, read.arguments, [&](const ClsBase* one) { running.push_back(one); });
+        bool success = callMethod(data.member, *object, read.arguments, result, listens ? &progress : nullptr);
+        running.resize(before);
+        object->put_LastMethodSuccess(success);
     }
     if (progress.hasThrown()) {
         object->put_LastMethodSuccess(false);
@@ -146,12 +169,11 @@ void callMethod(const FunctionCallbackInfo<Value>& info) {
     }
     Local<Value> value;
     if (!makeValue(environment, data.member, result, *object).ToLocal(&value)) return;
-    if (!(data.member.flags & setsSuccessItself)) object->put_LastMethodSuccess(hasSucceeded(data.member, result));
     environment.reportSize(*wrapper);
     info.GetReturnValue().Set(value);
 }
 
-void callAsync(const FunctionCallbackInfo<Value>& info) {
+void onAsyncMethod(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     Environment& environment = data.environment;
     Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
@@ -162,7 +184,7 @@ void callAsync(const FunctionCallbackInfo<Value>& info) {
     if (!readAll(data, info, read)) return;
     auto task = makeRef<ClsTask>(object, data.binding, data.member, std::move(read.arguments));
     // The log of a method that is running stays with that method.
-    if (!isBusy(environment, *object, {}) && object->tryEnterCriticalSection()) {
+    if (!isBusy(environment, *object) && object->tryEnterCriticalSection()) {
         object->logSuccessFailure(data.member.name, true);
         object->leaveCriticalSection();
     }
@@ -170,18 +192,18 @@ void callAsync(const FunctionCallbackInfo<Value>& info) {
     if (environment.makeObject(&classKey<ClsTask>, std::move(task)).ToLocal(&value)) info.GetReturnValue().Set(value);
 }
 
-void getProperty(Local<Name>, const PropertyCallbackInfo<Value>& info) {
+void onGetter(Local<Name>, const PropertyCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
     if (!wrapper) return;
     Ref<ClsBase> object = wrapper->object;
     Result result;
-    callGuarded(data.member.call, *object, {}, result, nullptr);
+    callMethod(data.member, *object, {}, result, nullptr);
     Local<Value> value;
     if (makeValue(data.environment, data.member, result, *object).ToLocal(&value)) info.GetReturnValue().Set(value);
 }
 
-void setProperty(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
+void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
     if (!wrapper) return;
@@ -189,11 +211,11 @@ void setProperty(Local<Name>, Local<Value> value, const PropertyCallbackInfo<voi
     ReadArguments read;
     if (!readArgument(data.environment, data.member.params[0], value, read.arguments, read.memory)) return;
     Result result;
-    callGuarded(data.member.put, *object, read.arguments, result, nullptr);
+    data.member.put(*object, read.arguments, result, nullptr);
 }
 
 // Task.Run and TaskChain.Run: with a function on the worker pool, else at once.
-void runTask(const FunctionCallbackInfo<Value>& info) {
+void onRun(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
     if (!wrapper) return;
@@ -201,6 +223,8 @@ void runTask(const FunctionCallbackInfo<Value>& info) {
     if (info.Length() && info[0]->IsFunction()) {
         TaskRun::start(data.environment, data.binding, std::move(task), info[0].As<Function>());
         info.GetReturnValue().Set(true);
+    } else if (isBusy(data.environment, [&](const ClsBase* busy) { return task->uses(*busy); })) {
+        info.GetReturnValue().Set(task->refuseToRun(busyText));
     } else {
         info.GetReturnValue().Set(task->RunSynchronously());
     }
@@ -208,7 +232,7 @@ void runTask(const FunctionCallbackInfo<Value>& info) {
 
 // LoadTaskCaller and LoadTaskResult: from now on the JavaScript object stands for what the task holds.
 template <Ref<ClsBase> (ClsTask::*get)(const void*)>
-void loadFromTask(const FunctionCallbackInfo<Value>& info) {
+void onLoadFromTask(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
     if (!wrapper) return;
@@ -229,7 +253,7 @@ constexpr Member runMember = {"Run", nullptr, nullptr, nullptr, 0, plain, flagPa
 constexpr Member loadCallerMember = {"LoadTaskCaller", nullptr, nullptr, &taskParam, 1, plain, flagParam};
 constexpr Member loadResultMember = {"LoadTaskResult", nullptr, nullptr, &taskParam, 1, plain, flagParam};
 
-void construct(const FunctionCallbackInfo<Value>& info) {
+void onConstruct(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
     if (!info.IsConstructCall()) {
         Local<Value> value;
@@ -246,7 +270,7 @@ public:
         : m_environment(environment),
           m_isolate(environment.isolate()),
           m_binding(binding),
-          m_template(FunctionTemplate::New(m_isolate, construct, dataFor(successMember))),
+          m_template(FunctionTemplate::New(m_isolate, guarded<onConstruct>, dataFor(successMember))),
           m_signature(Signature::New(m_isolate, m_template)) {
         m_template->SetClassName(internalized(m_isolate, binding.name));
         m_template->InstanceTemplate()->SetInternalFieldCount(1);
@@ -263,14 +287,15 @@ public:
                 addProperty(member);
                 continue;
             }
-            addMethod(member.name, callMethod, member);
-            if (member.flags & withAsync) addMethod((std::string(member.name) + "Async").c_str(), callAsync, member);
+            addMethod(member.name, guarded<onMethod>, member);
+            if (member.flags & withAsync)
+                addMethod((std::string(member.name) + "Async").c_str(), guarded<onAsyncMethod>, member);
         }
-        if (m_binding.flags & runsAsTask) addMethod("Run", runTask, runMember);
+        if (m_binding.flags & runsAsTask) addMethod("Run", guarded<onRun>, runMember);
         if (m_binding.flags & withTaskCaller)
-            addMethod("LoadTaskCaller", loadFromTask<&ClsTask::GetCallerObject>, loadCallerMember);
+            addMethod("LoadTaskCaller", guarded<onLoadFromTask<&ClsTask::GetCallerObject>>, loadCallerMember);
         if (m_binding.flags & withTaskResult)
-            addMethod("LoadTaskResult", loadFromTask<&ClsTask::GetResultObject>, loadResultMember);
+            addMethod("LoadTaskResult", guarded<onLoadFromTask<&ClsTask::GetResultObject>>, loadResultMember);
         if (m_binding.flags & withEvents)
             for (auto* name : eventNames)
                 m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, name), getEventFunction,
@@ -284,8 +309,10 @@ private:
         return External::New(m_isolate, m_environment.keep(m_binding, member));
     }
     void addProperty(const Member& member) {
-        m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, member.name), getProperty,
-                                                    member.put ? setProperty : nullptr, dataFor(member));
+        AccessorNameGetterCallback get = guarded<onGetter>;
+        AccessorNameSetterCallback put = guarded<onSetter>;
+        m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, member.name), get,
+                                                    member.put ? put : nullptr, dataFor(member));
     }
     void addMethod(const char* name, FunctionCallback callback, const Member& member) {
         auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);

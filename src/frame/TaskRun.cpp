@@ -22,17 +22,8 @@ void TaskRun::start(Environment& environment, const ClassBinding& binding, Ref<_
     environment.addRun(run);
     uv_queue_work(
         node::GetCurrentEventLoop(environment.isolate()), &run->m_request,
-        [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->work(); },
+        [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->m_task->RunSynchronously(); },
         [](uv_work_t* request, int) { static_cast<TaskRun*>(request->data)->complete(); });
-}
-
-void TaskRun::stop() {
-    m_stopped = true;
-    m_task->Cancel();
-}
-
-void TaskRun::work() {
-    if (!m_stopped) m_task->RunSynchronously();
 }
 
 void TaskRun::complete() {

@@ -16,12 +16,11 @@ public:
                       v8::Local<v8::Function> callback);
 
     // Stops the task as soon as it can; one that waits in the pool will not begin.
-    void stop();
+    void stop() { m_task->retire(); }
 
 private:
     TaskRun(Environment& environment, const ClassBinding& binding, Ref<_clsTaskBase> task,
             v8::Local<v8::Function> callback);
-    void work();
     void complete();
 
     uv_work_t m_request;
@@ -30,7 +29,6 @@ private:
     Ref<_clsTaskBase> m_task;
     v8::Global<v8::Function> m_callback;
     node::AsyncResource m_resource;  // runs the callback where promises and AsyncLocalStorage expect it
-    std::atomic<bool> m_stopped{false};
 };
 
 }  // namespace quarvel::frame

@@ -84,19 +84,29 @@ test('event functions follow a method and stop it', () => {
 
 test('a running object refuses a second method, not its properties', () => {
   const probe = new Probe();
+  const other = new Probe(), task = probe.EchoTextAsync('x', true);
   let inner;
   probe.PercentDone = () => {
-    inner ??= [probe.EchoText('x', true), probe.LastMethodSuccess, probe.Unsigned];
+    inner ??= [probe.EchoText('x', true), probe.LastMethodSuccess, probe.Unsigned, other.IsNone(probe), task.Run(),
+      other.IsNone(null)];
   };
   assert.ok(probe.Work(0));
-  assert.deepEqual(inner, [null, false, 0]);
+  assert.deepEqual(inner, [null, false, 0, false, false, true]);
+  assert.match(probe.LastErrorText, /  The object is at work: [^]*Success\./);
+  assert.equal(task.Status, 'loaded');
 });
 
-test('an event function may transfer the Buffer that the method reads', () => {
-  const probe = new Probe(), bytes = new Uint8Array(100000).fill(3);
-  probe.AbortCheck = () => void structuredClone(bytes.buffer, { transfer: [bytes.buffer] });
-  assert.ok(probe.EchoBytes(bytes, true).every((b) => b === 3));
-  assert.equal(bytes.length, 0);
+test('an event function may take away the Buffer that the method reads', () => {
+  const probe = new Probe();
+  for (const [options, take] of [
+    [undefined, (buffer) => void structuredClone(buffer, { transfer: [buffer] })],
+    [{ maxByteLength: 1000000 }, (buffer) => buffer.resize(0)],
+  ]) {
+    const bytes = new Uint8Array(new ArrayBuffer(1000000, options)).fill(3);
+    probe.AbortCheck = () => take(bytes.buffer);
+    assert.ok(probe.EchoBytes(bytes, true).every((b) => b === 3));
+    assert.equal(bytes.length, 0);
+  }
 });
 
 test('memory that cannot be had fails the method', () => {
@@ -110,6 +120,7 @@ test('a task runs once, on the pool or at once, and keeps its result', async () 
   assert.equal(probe.LastMethodSuccess, false);
   assert.match(probe.LastErrorText, / {2}EchoText:\r\n[^]*Success\.\r\n {2}--EchoText/);
   assert.deepEqual([task.Status, task.Inert, task.Cancel()], ['loaded', true, false]);
+  assert.match(task.LastErrorText, /currentTaskStatus: TASK_STATUS_LOADED/);
   const storage = new AsyncLocalStorage();
   const [done, store] = await storage.run('kept', () => new Promise((ok) => task.Run((t) => ok([t, storage.getStore()]))));
   assert.equal(store, 'kept');
@@ -194,7 +205,11 @@ test('a worker loads the module and may end while a task runs', async () => {
 });
 
 test('a process ends without waiting for its tasks', () => {
-  const code = `const { Probe } = require(${JSON.stringify(root)});
+  const code = `const { Probe, TaskChain } = require(${JSON.stringify(root)});
+    const chain = new TaskChain();
+    chain.StopOnFailedTask = false;
+    for (let i = 0; i < 20; i++) chain.Append(new Probe().WorkAsync(100));
+    chain.Run(() => {});
     for (let i = 0; i < 20; i++) new Probe().WorkAsync(100).Run(() => {});
     setTimeout(() => process.exit(0), 50);`;
   const start = Date.now();

@@ -2,5 +2,11 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
 
-test('the module loads', () => assert.equal(typeof require('../..'), 'object'));
+test('nothing is missing in the module', () => {
+  // The linker leaves open what the host shall provide: a function that nobody wrote would fail at its first call.
+  const code = `console.log(Object.keys(require(${JSON.stringify(require.resolve('../..'))})).join())`;
+  const env = { ...process.env, LD_BIND_NOW: '1', ASAN_OPTIONS: 'detect_leaks=0' };
+  assert.match(String(execFileSync(process.execPath, ['-e', code], { env })), /StringBuilder/);
+});
