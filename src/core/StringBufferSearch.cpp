@@ -135,7 +135,7 @@ const char* StringBuffer::findWholeWord(TextView text, TextView word, bool caseS
 
 bool StringBuffer::is7bit(size_t window) const {
     std::string_view text = window ? view().substr(0, window) : view();
-    return every(text, [](uint8_t c) { return c < 0x80; });
+    return asciiRun(text) == text.size();
 }
 
 bool StringBuffer::isWhitespaceOnly() const { return every(view(), isBlank); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 namespace quarvel {
 
@@ -75,10 +76,28 @@ void appendUtf8(char32_t c, std::string& out) {
     out.append(bytes, encodeUtf8(c, bytes));
 }
 
+size_t asciiRun(std::string_view text) {
+    constexpr size_t block = 32;
+    size_t at = 0;
+    for (; text.size() - at >= block; at += block) {
+        uint64_t words[block / 8];
+        std::memcpy(words, text.data() + at, block);
+        if ((words[0] | words[1] | words[2] | words[3]) & 0x8080808080808080) break;
+    }
+    while (at < text.size() && uint8_t(text[at]) < 0x80) ++at;
+    return at;
+}
+
 std::u16string utf8ToUtf16(std::string_view text) {
     std::u16string out;
     out.reserve(text.size());
     for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+        if (uint8_t(*at) < 0x80) {
+            size_t run = asciiRun({at, size_t(end - at)});
+            out.append(at, at + run);
+            at += run;
+            continue;
+        }
         char32_t c = nextUtf8(at, end);
         if (c >= 0x10000) {
             out += char16_t(0xD7C0 + (c >> 10));
@@ -103,8 +122,15 @@ std::string utf16ToUtf8(std::u16string_view text) {
 
 size_t countUtf16Units(std::string_view utf8) {
     size_t units = 0;
-    for (const char *at = utf8.data(), *end = at + utf8.size(); at < end;)
-        units += nextUtf8(at, end) >= 0x10000 ? 2 : 1;
+    for (const char *at = utf8.data(), *end = at + utf8.size(); at < end;) {
+        if (uint8_t(*at) < 0x80) {
+            size_t run = asciiRun({at, size_t(end - at)});
+            units += run;
+            at += run;
+        } else {
+            units += nextUtf8(at, end) >= 0x10000 ? 2 : 1;
+        }
+    }
     return units;
 }
 
@@ -117,7 +143,7 @@ size_t utf8OffsetOfUnit(std::string_view utf8, size_t unit) {
 bool isValidUtf8Text(std::string_view text) {
     char32_t value;
     for (const char *at = text.data(), *end = at + text.size(); at < end;) {
-        size_t length = validCharacter(at, end, value);
+        size_t length = uint8_t(*at) < 0x80 ? asciiRun({at, size_t(end - at)}) : validCharacter(at, end, value);
         if (!length) return false;
         at += length;
     }

@@ -13,6 +13,9 @@ char32_t nextUtf8(const char*& at, const char* end);
 void appendUtf8(char32_t c, std::string& out);
 size_t encodeUtf8(char32_t c, char* out);  // at most 4 bytes
 
+// How many bytes at the start are ASCII.
+size_t asciiRun(std::string_view text);
+
 std::u16string utf8ToUtf16(std::string_view text);
 std::string utf16ToUtf8(std::u16string_view text);  // a lone surrogate becomes U+FFFD
 size_t countUtf16Units(std::string_view utf8);

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/Unicode.h"
+
 namespace quarvel::frame {
 
 using namespace v8;
@@ -15,9 +17,18 @@ bool readText(Isolate* isolate, Local<Value> value, Arguments& arguments) {
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
-    auto size = size_t(string->Utf8Length(isolate));
-    char* to = reinterpret_cast<char*>(text.store().makeRoom(size));
-    string->WriteUtf8(isolate, to, int(size), nullptr, String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
+    auto size = size_t(string->Length());
+    bool plain = string->IsOneByte();
+    if (plain) {
+        uint8_t* to = text.store().makeRoom(size);
+        string->WriteOneByte(isolate, to, 0, int(size), String::NO_NULL_TERMINATION);
+        plain = asciiRun({reinterpret_cast<char*>(to), size}) == size;
+    }
+    if (!plain) {
+        size = size_t(string->Utf8Length(isolate));
+        char* to = reinterpret_cast<char*>(text.store().makeRoom(size));
+        string->WriteUtf8(isolate, to, int(size), nullptr, String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
+    }
     text.store().setSize(size);
     arguments.add(XString()).takeUtf8Sb(text);
     return true;
