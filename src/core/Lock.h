@@ -1,6 +1,6 @@
 #pragma once
 
-#include <functional>
+#include <cstdint>
 #include <mutex>
 #include <utility>
 
@@ -43,9 +43,11 @@ private:
 class CritSecPairExitor {
 public:
     CritSecPairExitor(const QuarvelCritSec& a, const QuarvelCritSec& b)
-        : m_first(std::less<>()(&a, &b) ? a : b), m_second(std::less<>()(&a, &b) ? b : a) {}
+        : m_first(isBefore(a, b) ? a : b), m_second(isBefore(a, b) ? b : a) {}
 
 private:
+    static bool isBefore(const QuarvelCritSec& a, const QuarvelCritSec& b) { return uintptr_t(&a) < uintptr_t(&b); }
+
     CritSecExitor m_first;
     CritSecExitor m_second;
 };

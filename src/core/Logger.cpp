@@ -1,5 +1,6 @@
 #include "core/Logger.h"
 
+#include "core/ErrorLog.h"
 #include "platform/DebugFile.h"
 
 namespace quarvel {
@@ -18,6 +19,10 @@ std::string cleanTag(TextView tag) {
 }
 
 }  // namespace
+
+_qvLogger::_qvLogger() : m_tree(std::make_unique<_qvErrorLog>()) {}
+
+_qvLogger::~_qvLogger() = default;
 
 void _qvLogger::debugLine(size_t depth, TextView a, TextView b, TextView c) {
     if (m_debugPath.empty()) return;

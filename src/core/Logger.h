@@ -1,16 +1,22 @@
 #pragma once
 
-#include "core/ErrorLog.h"
+#include <memory>
+
 #include "core/Lock.h"
 #include "core/LogBase.h"
 
 namespace quarvel {
+
+class _qvErrorLog;
 
 // The log that every API object owns: a tree for LastErrorText and its kin, and the same events as lines
 // of a file while DebugLogFilePath is set, written at once, so that a program that hangs leaves a trace.
 // It has a lock of its own: reading it never waits for the object's running method.
 class _qvLogger final : public LogBase {
 public:
+    _qvLogger();
+    ~_qvLogger() override;
+
     bool LogError(TextView text) override;
     bool LogInfo(TextView text) override;
     bool LogXml(TextView text) override;
@@ -37,7 +43,7 @@ private:
     void debugLine(size_t depth, TextView a, TextView b = {}, TextView c = {});
 
     QuarvelCritSec m_lock;
-    std::unique_ptr<_qvErrorLog> m_tree = std::make_unique<_qvErrorLog>();
+    std::unique_ptr<_qvErrorLog> m_tree;
     std::string m_rootTag = "QuarvelLog";
     std::string m_debugPath;
     size_t m_debugDepth = 0;

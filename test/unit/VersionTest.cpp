@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <regex>
-
 TEST(Version, HasThreeNumbers) {
-    EXPECT_TRUE(std::regex_match(quarvel::libraryVersion(), std::regex(R"(\d+\.\d+\.\d+)")));
+    int major, minor, patch, end = 0;
+    EXPECT_EQ(sscanf(quarvel::libraryVersion(), "%d.%d.%d%n", &major, &minor, &patch, &end), 3);
+    EXPECT_STREQ(quarvel::libraryVersion() + end, "");
 }
