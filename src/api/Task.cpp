@@ -1,13 +1,12 @@
 #include "api/Task.h"
 
 #include "core/MethodFrame.h"
+#include "crypto/pk/Random.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
 
 namespace {
-
-std::atomic<int> nextTaskId{1};
 
 const char* resultType(Kind kind) {
     switch (kind) {
@@ -32,7 +31,7 @@ const char* resultType(Kind kind) {
 
 }  // namespace
 
-_clsTaskBase::_clsTaskBase() : m_taskId(nextTaskId++ & 0x7FFFFFFF) {}
+_clsTaskBase::_clsTaskBase() : m_taskId(int(nextUniqueId() & 0x7FFFFFFF)) {}
 
 void _clsTaskBase::SleepMs(int ms) { platform::sleepMs(ms > 0 ? uint32_t(ms) : 0); }
 

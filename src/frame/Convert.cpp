@@ -45,8 +45,8 @@ bool readBytes(Isolate* isolate, Local<Value> value, Arguments& arguments,
     if (array->ByteLength() == 0) return true;
     holder.push_back(array->Buffer()->GetBackingStore());
     bytes.borrowData(static_cast<uint8_t*>(holder.back()->Data()) + array->ByteOffset(), array->ByteLength());
-    // An event function may shrink such a buffer, which takes the memory away.
-    if (holder.back()->IsResizableByUserJavaScript()) bytes.store().makeOwned();
+    // Other threads may write to a shared buffer, and an event function may shrink one that can be resized.
+    if (holder.back()->IsShared() || holder.back()->IsResizableByUserJavaScript()) bytes.store().makeOwned();
     return true;
 }
 

@@ -25,6 +25,7 @@ test('arguments and results keep their values', () => {
   assert.equal(probe.LastMethodSuccess, false);
   assert.deepEqual(probe.EchoBytes(new Uint8Array([1, 2]), false), Buffer.from([1, 2]));
   assert.equal(probe.LastMethodSuccess, false);
+  assert.deepEqual(probe.EchoBytes(new Uint8Array(new SharedArrayBuffer(2)), true), Buffer.alloc(2));
   const large = Buffer.alloc(1e6, 7);
   assert.ok(probe.EchoBytes(large, true).equals(large));
   assert.equal(probe.EchoInt64(-(2 ** 53)), -(2 ** 53));
