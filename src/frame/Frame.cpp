@@ -90,21 +90,36 @@ MemberData& dataOf(const Info& info) {
     return *static_cast<MemberData*>(info.Data().template As<External>()->Value());
 }
 
-struct ReadArguments {
-    Arguments arguments;
-    std::vector<std::shared_ptr<BackingStore>> memory;  // of Buffers, held for as long as the call lasts
-};
+// One call of a method, which holds its object and its arguments for as long as it lasts.
+struct MethodCall {
+    explicit MethodCall(const FunctionCallbackInfo<Value>& info)
+        : data(dataOf(info)),
+          environment(data.environment),
+          wrapper(environment.unwrap(data.binding.key, info.Holder())) {}
 
-bool readAll(const MemberData& data, const FunctionCallbackInfo<Value>& info, ReadArguments& read) {
-    if (info.Length() != data.member.paramCount) {
-        throwTypeError(info.GetIsolate(), "Wrong number of arguments");
-        return false;
+    // Finds the object and reads the arguments. False: the call is over, perhaps with an exception.
+    bool begin(const FunctionCallbackInfo<Value>& info) {
+        if (!wrapper) return false;
+        object = wrapper->object;
+        object->put_LastMethodSuccess(false);
+        int count = data.member.paramCount;
+        if (info.Length() != count) {
+            throwTypeError(info.GetIsolate(), "Wrong number of arguments");
+            return false;
+        }
+        arguments.reserve(size_t(count));
+        for (int i = 0; i < count; ++i)
+            if (!readArgument(environment, data.member.params[i], info[i], arguments, memory)) return false;
+        return true;
     }
-    read.arguments.reserve(data.member.paramCount);
-    for (int i = 0; i < data.member.paramCount; ++i)
-        if (!readArgument(data.environment, data.member.params[i], info[i], read.arguments, read.memory)) return false;
-    return true;
-}
+
+    MemberData& data;
+    Environment& environment;
+    Wrapper* wrapper;
+    Ref<ClsBase> object;
+    Arguments arguments;
+    std::vector<std::shared_ptr<BackingStore>> memory;  // of Buffers
+};
 
 // Objects whose method is running, and has called JavaScript, refuse a second method.
 constexpr const char* busyText = "The object is at work: an event function cannot call its methods.";
@@ -137,19 +152,14 @@ void logRefusal(const Environment& environment, ClsBase& object, const char* met
 }
 
 void onMethod(const FunctionCallbackInfo<Value>& info) {
-    MemberData& data = dataOf(info);
-    Environment& environment = data.environment;
-    Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
-    if (!wrapper) return;
-    Ref<ClsBase> object = wrapper->object;
-    object->put_LastMethodSuccess(false);
-    ReadArguments read;
-    if (!readAll(data, info, read)) return;
+    MethodCall call(info);
+    if (!call.begin(info)) return;
+    auto& [data, environment, wrapper, object, arguments, memory] = call;
 
     auto& running = environment.running;
     bool busy = false;
     if (!running.empty())
-        forEachObject(*object, read.arguments, [&](const ClsBase* one) { busy |= isBusy(environment, *one); });
+        forEachObject(*object, arguments, [&](const ClsBase* one) { busy |= isBusy(call.environment, *one); });
 
     Result result;
     JsProgressEvent progress(environment, info.Holder());
@@ -158,8 +168,8 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
     } else {
         bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
         size_t before = running.size();
-        if (listens) forEachObject(*object, read.arguments, [&](const ClsBase* one) { running.push_back(one); });
-        bool success = callMethod(data.member, *object, read.arguments, result, listens ? &progress : nullptr);
+        if (listens) forEachObject(*object, arguments, [&](const ClsBase* one) { running.push_back(one); });
+        bool success = callMethod(data.member, *object, arguments, result, listens ? &progress : nullptr);
         running.resize(before);
         object->put_LastMethodSuccess(success);
     }
@@ -174,15 +184,10 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
 }
 
 void onAsyncMethod(const FunctionCallbackInfo<Value>& info) {
-    MemberData& data = dataOf(info);
-    Environment& environment = data.environment;
-    Wrapper* wrapper = environment.unwrap(data.binding.key, info.Holder());
-    if (!wrapper) return;
-    Ref<ClsBase> object = wrapper->object;
-    object->put_LastMethodSuccess(false);
-    ReadArguments read;
-    if (!readAll(data, info, read)) return;
-    auto task = makeRef<ClsTask>(object, data.binding, data.member, std::move(read.arguments));
+    MethodCall call(info);
+    if (!call.begin(info)) return;
+    auto& [data, environment, wrapper, object, arguments, memory] = call;
+    auto task = makeRef<ClsTask>(object, data.binding, data.member, std::move(arguments));
     // The log of a method that is running stays with that method.
     if (!isBusy(environment, *object) && object->tryEnterCriticalSection()) {
         object->logSuccessFailure(data.member.name, true);
@@ -208,10 +213,11 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
     if (!wrapper) return;
     Ref<ClsBase> object = wrapper->object;
-    ReadArguments read;
-    if (!readArgument(data.environment, data.member.params[0], value, read.arguments, read.memory)) return;
+    Arguments arguments;
+    std::vector<std::shared_ptr<BackingStore>> memory;
+    if (!readArgument(data.environment, data.member.params[0], value, arguments, memory)) return;
     Result result;
-    data.member.put(*object, read.arguments, result, nullptr);
+    data.member.put(*object, arguments, result, nullptr);
 }
 
 // Task.Run and TaskChain.Run: with a function on the worker pool, else at once.
@@ -233,16 +239,12 @@ void onRun(const FunctionCallbackInfo<Value>& info) {
 // LoadTaskCaller and LoadTaskResult: from now on the JavaScript object stands for what the task holds.
 template <Ref<ClsBase> (ClsTask::*get)(const void*)>
 void onLoadFromTask(const FunctionCallbackInfo<Value>& info) {
-    MemberData& data = dataOf(info);
-    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
-    if (!wrapper) return;
-    wrapper->object->put_LastMethodSuccess(false);
-    ReadArguments read;
-    if (!readAll(data, info, read)) return;
-    auto& task = static_cast<ClsTask&>(*read.arguments.at<Ref<ClsBase>>(0));
-    Ref<ClsBase> held = (task.*get)(data.binding.key);
+    MethodCall call(info);
+    if (!call.begin(info)) return;
+    auto& task = static_cast<ClsTask&>(*call.arguments.at<Ref<ClsBase>>(0));
+    Ref<ClsBase> held = (task.*get)(call.data.binding.key);
     if (held) {
-        wrapper->object = held;
+        call.wrapper->object = held;
         held->put_LastMethodSuccess(true);
     }
     info.GetReturnValue().Set(bool(held));
