@@ -2,24 +2,9 @@
 
 #include <algorithm>
 
+#include "core/Adler32.h"
+
 namespace quarvel {
-
-namespace {
-
-uint32_t adler32(uint32_t adler, const uint8_t* bytes, size_t count) {
-    uint32_t a = adler & 0xFFFF, b = adler >> 16;
-    while (count) {
-        size_t run = std::min<size_t>(count, 5552);  // the most before b could overflow
-        for (size_t i = 0; i < run; ++i) b += a += bytes[i];
-        a %= 65521;
-        b %= 65521;
-        bytes += run;
-        count -= run;
-    }
-    return b << 16 | a;
-}
-
-}  // namespace
 
 bool _qvOutput::writePiece(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
     if (computeAdler) m_adler = adler32(m_adler, static_cast<const uint8_t*>(bytes), count);

@@ -1,0 +1,211 @@
+#include "compress/Deflate.h"
+
+#include "compress/FileCodec.h"
+#include "compress/Inflate.h"
+#include "compress/SourceWindow.h"
+#include "compress/ZeeStream.h"
+#include "core/Crc32.h"
+#include "core/DataBuffer.h"
+#include "io/DataSource.h"
+#include "io/Output.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr size_t outputSize = 65536;
+constexpr uint8_t zlibHeader[] = {0x78, 0x9C};
+
+bool reportError(LogBase& log, TextView message) {
+    log.LogError(message);
+    return false;
+}
+
+}  // namespace
+
+// Whole streams
+
+// Each piece of input is shown before it is compressed.
+template <class Seen>
+static bool deflateSource(bool zlib, _qvDataSource& source, _qvOutput& output, int level, const _qvIoParams& io,
+                          LogBase& log, Seen seen) {
+    LogContextExitor context(log, "deflateFromSource", log.isVerbose());
+    ZeeStream stream;
+    if (!stream.init(level, zlib)) return false;
+    const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(outputSize);
+    auto step = [&](bool finish, bool& done) {
+        stream.out = {buffer.get(), outputSize};
+        return stream.deflateChunk(finish, done) &&
+               output.writeBytes(buffer.get(), outputSize - stream.out.size(), io, log);
+    };
+    if (zlib && !output.writeBytes(zlibHeader, sizeof zlibHeader, io, log)) return false;
+
+    SourceWindow window(source, io, log);
+    bool done = false;
+    for (bool first = true; !window.ended(); first = false) {
+        if (!window.readMore())
+            return reportError(
+                log, first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
+        seen(window.unread());
+        for (stream.in = window.unread(); !stream.in.empty();)
+            if (!step(false, done)) return reportError(log, "Failed to write compressed data to output file.");
+        window.keep({});
+        if (io.checkAborted(log)) return reportError(log, "Deflate file aborted by application");
+    }
+    while (!done) {
+        if (!step(true, done)) return reportError(log, "Failed to write compressed data to output. (2)");
+        if (io.checkAborted(log)) return reportError(log, "Deflate file aborted by application (2)");
+    }
+    if (!zlib) return true;
+    const uint32_t adler = stream.adler();
+    const uint8_t trailer[] = {uint8_t(adler >> 24), uint8_t(adler >> 16), uint8_t(adler >> 8), uint8_t(adler)};
+    return output.writeBytes(trailer, sizeof trailer, io, log) || reportError(log, "Failed to write adler checksum.");
+}
+
+bool deflateFromSource(bool zlib, _qvDataSource& source, _qvOutput& output, int level, const _qvIoParams& io,
+                       LogBase& log) {
+    return deflateSource(zlib, source, output, level, io, log, [](std::span<const uint8_t>) {});
+}
+
+bool deflateSourceWithCrc(_qvDataSource& source, int level, _qvOutput& output, uint32_t& crc, uint64_t& inputSize,
+                          const _qvIoParams& io, LogBase& log) {
+    crc = 0;
+    inputSize = 0;
+    return deflateSource(false, source, output, level, io, log, [&](std::span<const uint8_t> bytes) {
+        crc = crc32(crc, bytes.data(), bytes.size());
+        inputSize += bytes.size();
+    });
+}
+
+bool deflateDbToDb(bool zlib, const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor,
+                   LogBase& log) {
+    _qvMemoryDataSource source(in.bytes());
+    OutputDataBuffer output(out);
+    return deflateFromSource(zlib, source, output, level, monitor, log);
+}
+
+bool deflateFile(bool zlib, TextView inPath, TextView outPath, int level, ProgressMonitor* monitor, LogBase& log) {
+    LogContextExitor context(log, "deflateFile");
+    const _qvIoParams io(monitor);
+    return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        return deflateFromSource(zlib, in, out, level, io, log);
+    });
+}
+
+static bool inflateStream(InflateState& inflater, bool zlib, _qvDataSource& source, _qvOutput& output,
+                          const _qvIoParams& io, uint32_t timeoutMs, LogBase& log) {
+    LogContextExitor context(log, "inflateFromSource");
+    if (!inflater.inflateSource(source, 0, output, io, timeoutMs, log))
+        return reportError(log, "Inflate from source failed.");
+    if (zlib && !inflater.hasRightChecksum())
+        return reportError(log, "Computed and received Adler checksums do NOT match.");
+    return true;
+}
+
+bool inflateFromSource(bool zlib, _qvDataSource& source, _qvOutput& output, bool deflate64, const _qvIoParams& io,
+                       uint32_t timeoutMs, LogBase& log) {
+    InflateState inflater(zlib, deflate64);
+    return inflateStream(inflater, zlib, source, output, io, timeoutMs, log);
+}
+
+bool inflateDbToDb(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64, const _qvIoParams& io,
+                   uint32_t timeoutMs, LogBase& log) {
+    _qvMemoryDataSource source(in.bytes());
+    OutputDataBuffer output(out);
+    return inflateFromSource(zlib, source, output, deflate64, io, timeoutMs, log);
+}
+
+bool inflateFile(bool zlib, TextView inPath, TextView outPath, bool deflate64, ProgressMonitor* monitor, LogBase& log) {
+    const _qvIoParams io(monitor);
+    return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        InflateState inflater(zlib, deflate64);
+        if (!inflateStream(inflater, zlib, in, out, io, 0, log)) return false;
+        return inflater.isFinished() || reportError(log, "The deflate data are cut off.");
+    });
+}
+
+// Streams in pieces
+
+QuarvelDeflate::QuarvelDeflate() = default;
+QuarvelDeflate::~QuarvelDeflate() = default;
+
+bool QuarvelDeflate::run(Step step, std::span<const uint8_t> data, DataBuffer& out, TextView abortMessage, LogBase& log,
+                         ProgressMonitor* monitor) {
+    if (!m_stream) return reportError(log, "Deflate not initialized.");
+    m_stream->in = data;
+    for (bool done = data.empty() && step != Step::finish; !done;) {
+        m_stream->out = {out.getAppendPtr(outputSize), outputSize};
+        bool worked;
+        if (step == Step::compress || step == Step::finish) {
+            worked = m_stream->deflateChunk(step == Step::finish, done);
+            done = step == Step::finish ? done : m_stream->in.empty();
+        } else {
+            worked = m_stream->compressChunkFullFlush(step == Step::store, log);
+            done = m_stream->in.empty() && !m_stream->isFlushing();
+        }
+        out.addToSize(outputSize - m_stream->out.size());
+        m_stream->out = {};
+        if (!worked) return false;
+        if (_qvIoParams(monitor).checkAborted(log)) return reportError(log, abortMessage);
+    }
+    return true;
+}
+
+bool QuarvelDeflate::beginCompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
+                                   ProgressMonitor* monitor) {
+    m_stream = std::make_unique<ZeeStream>();
+    m_stream->init(level, false);
+    return run(Step::compress, data, out, "Deflate aborted by application (1)", log, monitor);
+}
+
+bool QuarvelDeflate::moreCompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
+                                  ProgressMonitor* monitor) {
+    return run(Step::compress, data, out, "Deflate aborted by application (2)", log, monitor);
+}
+
+bool QuarvelDeflate::endCompress(DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+    return run(Step::finish, {}, out, "Deflate aborted by application (3)", log, monitor);
+}
+
+bool QuarvelDeflate::beginZlibCompress(DataBuffer& out, LogBase&) {
+    m_stream = std::make_unique<ZeeStream>();
+    out.append(zlibHeader);
+    return m_stream->init(level, true);
+}
+
+bool QuarvelDeflate::compressChunkFullFlush(const DataBuffer& in, bool storeOnly, DataBuffer& out, LogBase& log,
+                                            ProgressMonitor* monitor) {
+    return run(storeOnly ? Step::store : Step::flush, in.bytes(), out, "Deflate aborted by application (2)", log,
+               monitor);
+}
+
+bool QuarvelDeflate::appendAdler(DataBuffer& out, LogBase& log, ProgressMonitor*) {
+    if (!m_stream) return reportError(log, "Deflate not initialized.");
+    if (log.isVerbose()) {
+        log.LogInfo("Adding adler checksum.");
+        log.LogHex("adlerChecksum", m_stream->adler());
+    }
+    return out.appendUint32BE(m_stream->adler());
+}
+
+bool QuarvelDeflate::beginDecompress(bool zlib, std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
+                                     ProgressMonitor* monitor) {
+    m_inflater = std::make_unique<InflateState>(zlib);
+    return moreDecompress(data, out, log, monitor);
+}
+
+bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
+                                    ProgressMonitor* monitor) {
+    if (!m_inflater) return reportError(log, "Inflator not initialized.");
+    if (data.empty()) return true;
+    OutputDataBuffer output(out);
+    size_t unconsumed;
+    return m_inflater->inflateBlock(data, unconsumed, output, monitor, log);
+}
+
+bool QuarvelDeflate::endDecompress(DataBuffer&, LogBase&, ProgressMonitor*) {
+    m_inflater.reset();
+    return true;
+}
+
+}  // namespace quarvel

@@ -1,0 +1,235 @@
+#include "compress/Gzip.h"
+
+#include <algorithm>
+
+#include "compress/Deflate.h"
+#include "compress/FileCodec.h"
+#include "compress/Inflate.h"
+#include "compress/SourceWindow.h"
+#include "io/DataSource.h"
+#include "io/FileInfo.h"
+#include "io/FileSys.h"
+#include "io/Output.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr int usualLevel = 6;
+constexpr size_t trailerSize = 8;
+constexpr uint8_t operatingSystem = 11;
+
+bool reportError(LogBase& log, TextView message) {
+    log.LogError(message);
+    return false;
+}
+
+bool reportBadHeader(const GzipHeader& header, LogBase& log) {
+    if (header.hasSignature()) return reportError(log, "Invalid GZip compression method");
+    log.LogDataHex("initialBytes", header.start().data(), header.start().size());
+    return reportError(log, "Invalid GZip ID");
+}
+
+bool reportMissing(GzipHeader::Part part, LogBase& log) {
+    switch (part) {
+        case GzipHeader::Part::fixed:
+            return reportError(log, "Failed to read 1st 10 bytes.");
+        case GzipHeader::Part::extraLength:
+            return reportError(log, "Failed to read XLEN");
+        case GzipHeader::Part::extra:
+            return reportError(log, "Failed to read extra field");
+        case GzipHeader::Part::fileName:
+            return reportError(log, "Failed to read original filename");
+        case GzipHeader::Part::comment:
+            return reportError(log, "Failed to read comment");
+        default:
+            return reportError(log, "Failed to read CRC");
+    }
+}
+
+// A text ends at its first zero byte, or the reader would take the rest for something else.
+void appendText(DataBuffer& out, const XString& text) { out.append(text.getUtf8(), std::strlen(text.getUtf8()) + 1); }
+
+}  // namespace
+
+// Writing
+
+bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
+                     const DataBuffer& extra, const XString& comment, LogBase& log) {
+    const auto extraSize = uint16_t(extra.getSize());
+    const bool hasName = *fileName.getUtf8(), hasComment = *comment.getUtf8();
+    if (!includeModTime && log.isVerbose()) log.LogInfo("Not including file last-mod time in Gzip");
+    const uint8_t start[] = {0x1F, 0x8B, 8, uint8_t((extraSize ? 4 : 0) | (hasName ? 8 : 0) | (hasComment ? 16 : 0))};
+    out.append(start);
+    out.appendUint32LE(includeModTime ? modTime.getUnixTime32() : 0);
+    out.appendTwoBytes(0, operatingSystem);
+    if (extraSize) {
+        out.appendUint16LE(extraSize);
+        out.append(extra.getData(), extraSize);
+    }
+    if (hasName) appendText(out, fileName);
+    if (hasComment) appendText(out, comment);
+    return true;
+}
+
+void writeDefaultGzipHeader(DataBuffer& out, LogBase&) {
+    static constexpr uint8_t header[] = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, operatingSystem};
+    out.append(header);
+}
+
+void appendGzipTrailer(DataBuffer& out, uint32_t crc32, uint32_t size) {
+    out.appendUint32LE(crc32);
+    out.appendUint32LE(size);
+}
+
+bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XString& fileName, bool includeModTime,
+                const FileTime64& modTime, const DataBuffer& extra, const XString& comment, const _qvIoParams& io,
+                LogBase& log) {
+    LogContextExitor context(log, "gzipSource");
+    DataBuffer frame;
+    buildGzipHeader(frame, fileName, includeModTime, modTime, extra, comment, log);
+    if (!output.writeDb(frame, io, log)) return reportError(log, "Failed to write gzip header to output");
+    uint32_t crc;
+    uint64_t size;
+    if (!deflateSourceWithCrc(source, level, output, crc, size, io, log))
+        return reportError(log, "Failed to deflate to output");
+    frame.clear();
+    appendGzipTrailer(frame, crc, uint32_t(size));
+    return output.writeDb(frame, io, log);
+}
+
+bool gzipDbToDb(const DataBuffer& in, int level, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+    _qvMemoryDataSource source(in.bytes());
+    OutputDataBuffer output(out);
+    return gzipSource(source, level, output, {}, false, {}, {}, {}, monitor, log);
+}
+
+bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log) {
+    qvFileInfo info;
+    FileTime64 modTime;
+    if (info.loadFileInfoUtf8(inPath, log)) modTime = info.lastModified;
+    XString name;
+    FileSys::getFilenamePart(inPath, name);
+    const _qvIoParams io(monitor);
+    return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        return gzipSource(in, usualLevel, out, name, true, modTime, {}, {}, io, log);
+    });
+}
+
+// Reading
+
+GzipDecoder::GzipDecoder() = default;
+GzipDecoder::~GzipDecoder() = default;
+
+bool GzipDecoder::decode(std::span<const uint8_t>& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
+    while (!in.empty() && !isEnded()) {
+        switch (m_step) {
+            case Step::header: {
+                // What does not begin like another member does not belong to the data.
+                static constexpr uint8_t signature[] = {0x1F, 0x8B};
+                if (!m_first && m_header.length() < 2 && in.front() != signature[m_header.length()]) {
+                    m_step = Step::ended;
+                    break;
+                }
+                if (!m_first && m_header.length() < 2) {
+                    auto byte = in.first(1);
+                    m_header.read(byte);
+                    in = in.subspan(1);
+                    break;
+                }
+                if (!m_header.read(in)) return reportBadHeader(m_header, log);
+                if (!m_header.isComplete()) break;
+                m_inflater = std::make_unique<InflateState>(false);
+                m_first = false;
+                m_step = Step::data;
+                break;
+            }
+            case Step::data: {
+                size_t unconsumed;
+                if (!m_inflater->inflateBlock(in, unconsumed, out, io, log)) return false;
+                in = in.last(unconsumed);
+                if (!m_inflater->isFinished()) break;
+                m_trailerLeft = trailerSize;
+                m_step = Step::trailer;
+                break;
+            }
+            case Step::trailer: {
+                const size_t count = std::min(m_trailerLeft, in.size());
+                in = in.subspan(count);
+                m_trailerLeft -= count;
+                if (m_trailerLeft > 0) break;
+                m_header = {};
+                m_step = Step::header;
+                break;
+            }
+            case Step::ended:
+                break;
+        }
+    }
+    return true;
+}
+
+uint32_t consumeGzipHeader(_qvDataSource& source, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log) {
+    LogContextExitor context(log, "consumeGzipHeader");
+    GzipHeader header;
+    uint8_t buffer[1024];
+    while (!header.isComplete()) {
+        const size_t count =
+            source.readSourceBytes(buffer, std::min(header.needs(), sizeof buffer), io, timeoutMs, log);
+        std::span<const uint8_t> bytes(buffer, count);
+        if (count == 0) return reportMissing(header.part(), log);
+        if (!header.read(bytes)) return reportBadHeader(header, log);
+    }
+    return header.length();
+}
+
+static bool decodeSource(GzipDecoder& decoder, _qvDataSource& source, _qvOutput& output, const _qvIoParams& io,
+                         LogBase& log, uint32_t timeoutMs) {
+    LogContextExitor context(log, "unGzipSource");
+    SourceWindow window(source, io, log, timeoutMs);
+    while (!window.ended() && !decoder.isEnded()) {
+        if (!window.readMore()) return reportError(log, "Data source read failed.");
+        std::span<const uint8_t> bytes = window.unread();
+        if (!decoder.decode(bytes, output, io, log)) return false;
+        window.keep(bytes);
+    }
+    if (!window.unread().empty()) source.seekRelative(-int64_t(window.unread().size()), log);
+    return !decoder.isWaitingForHeader() || reportMissing(decoder.missingPart(), log);
+}
+
+bool unGzipSource(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs) {
+    GzipDecoder decoder;
+    return decodeSource(decoder, source, output, io, log, timeoutMs);
+}
+
+bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+    DataBuffer result;
+    _qvMemoryDataSource source(in.bytes());
+    OutputDataBuffer output(result);
+    const bool done = unGzipSource(source, output, monitor, log, 0);
+    out.takeDb(result);
+    return done;
+}
+
+static bool unGzipWhole(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
+    GzipDecoder decoder;
+    if (!decodeSource(decoder, source, output, io, log, SourceWindow::usualTimeoutMs)) return false;
+    return decoder.isWhole() || reportError(log, "The gzip data are cut off.");
+}
+
+bool unGzipFile(TextView inPath, TextView outPath, LogBase& log, ProgressMonitor* monitor) {
+    const _qvIoParams io(monitor);
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return unGzipWhole(in, out, io, log); });
+}
+
+bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, LogBase& log, ProgressMonitor* monitor) {
+    const _qvIoParams io(monitor);
+    return codeFile(path, path, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        if (gzBeginIndex) log.LogDataInt64("gzBeginIndex", gzBeginIndex);
+        if (!in.copyNToOutput(out, gzBeginIndex, io, 0, log)) return false;
+        return unGzipWhole(in, out, io, log) || reportError(log, "Failed to unGzip output file");
+    });
+}
+
+}  // namespace quarvel

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "compress/GzipHeader.h"
+#include "io/IoParams.h"
+#include "io/SysTime.h"
+
+namespace quarvel {
+
+class InflateState;
+class _qvDataSource;
+class _qvOutput;
+
+// The gzip format (RFC 1952) between sources and outputs.
+
+// Writing
+
+// Appends a header. An empty name, comment or extra field is left out.
+bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
+                     const DataBuffer& extra, const XString& comment, LogBase& log);
+void writeDefaultGzipHeader(DataBuffer& out, LogBase& log);
+void appendGzipTrailer(DataBuffer& out, uint32_t crc32, uint32_t size);
+bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XString& fileName, bool includeModTime,
+                const FileTime64& modTime, const DataBuffer& extra, const XString& comment, const _qvIoParams& io,
+                LogBase& log);
+bool gzipDbToDb(const DataBuffer& in, int level, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
+bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log);
+
+// Reading. What peers send is read leniently: the trailer is not compared with the data, and data that are cut off
+// give what they hold. In a file that is being replaced, they are a failure.
+
+// Gives the header's length and leaves the source behind it; 0 when there is none.
+uint32_t consumeGzipHeader(_qvDataSource& source, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
+bool unGzipSource(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs);
+bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
+bool unGzipFile(TextView inPath, TextView outPath, LogBase& log, ProgressMonitor* monitor);
+// Replaces the gzip data that start at this place of a file by what they hold.
+bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, LogBase& log, ProgressMonitor* monitor);
+
+// Decodes gzip data that come in pieces cut anywhere, one member after the other.
+class GzipDecoder {
+public:
+    GzipDecoder();
+    ~GzipDecoder();
+
+    // Takes the members' bytes from the front of the input and leaves what follows them. False for anything that is
+    // no gzip data.
+    bool decode(std::span<const uint8_t>& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
+    bool isEnded() const { return m_step == Step::ended; }
+    // True while the first header is not complete.
+    bool isWaitingForHeader() const { return m_step == Step::header && m_first; }
+    GzipHeader::Part missingPart() const { return m_header.part(); }
+    // True when the members that have begun have all that belongs to them.
+    bool isWhole() const { return isEnded() || (m_step == Step::header && !m_first && m_header.length() == 0); }
+
+private:
+    enum class Step { header, data, trailer, ended };
+
+    Step m_step = Step::header;
+    bool m_first = true;
+    GzipHeader m_header;
+    std::unique_ptr<InflateState> m_inflater;
+    size_t m_trailerLeft = 0;
+};
+
+}  // namespace quarvel
