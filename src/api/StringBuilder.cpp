@@ -1,8 +1,41 @@
 #include "api/StringBuilder.h"
 
+#include "api/BinData.h"
+#include "core/MethodFrame.h"
+#include "text/Encode.h"
+#include "text/Punycode.h"
+
 namespace quarvel {
 
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+
+// A delimiter is one ASCII character.
+uint8_t delimiterOf(const XString& text) {
+    uint8_t first = text.getUtf8Sb().charAt(0);
+    return first < 0x80 ? first : 0;
+}
+
+}  // namespace
+
 bool ClsStringBuilder::toString(XString& out) { return GetAsString(out); }
+
+int ClsStringBuilder::get_IntValue() const {
+    CritSecExitor lock(*this);
+    return m_content.intValue();
+}
+
+void ClsStringBuilder::put_IntValue(int value) {
+    CritSecExitor lock(*this);
+    m_content.clear();
+    m_content.appendInt(value);
+}
+
+bool ClsStringBuilder::get_IsBase64() const {
+    CritSecExitor lock(*this);
+    return m_content.getUtf8Sb().isBase64Text();
+}
 
 int ClsStringBuilder::get_Length() const {
     CritSecExitor lock(*this);
@@ -14,15 +47,340 @@ bool ClsStringBuilder::Append(const XString& value) {
     return m_content.appendX(value);
 }
 
+bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes) {
+    CritSecPairExitor lock(*this, data);
+    auto bytes = std::as_const(data.data()).bytes();
+    if (offset < 0 || numBytes < 0 || size_t(offset) >= bytes.size()) return false;
+    size_t rest = bytes.size() - size_t(offset), count = numBytes ? size_t(numBytes) : rest;
+    return count <= rest && m_content.appendFromCharsetN(bytes.data() + offset, count, charset);
+}
+
+bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {
+    CritSecExitor lock(*this);
+    StringBuffer text;
+    return bytes.encodeDB(encoding, text) && m_content.appendSbUtf8(text);
+}
+
+bool ClsStringBuilder::AppendInt(int value) { return AppendInt64(value); }
+
+bool ClsStringBuilder::AppendInt64(int64_t value) {
+    CritSecExitor lock(*this);
+    return m_content.appendInt64(value);
+}
+
+bool ClsStringBuilder::AppendLine(const XString& value, bool crlf) {
+    CritSecExitor lock(*this);
+    return m_content.appendX(value) && m_content.appendUsAscii(crlf ? "\r\n" : "\n");
+}
+
 bool ClsStringBuilder::AppendSb(ClsStringBuilder& other) {
     CritSecPairExitor lock(*this, other);
     return m_content.appendX(other.m_content);
+}
+
+void ClsStringBuilder::Clear() {
+    CritSecExitor lock(*this);
+    m_content.clear();
+}
+
+bool ClsStringBuilder::Contains(const XString& text, bool caseSensitive) const {
+    CritSecExitor lock(*this);
+    return caseSensitive ? m_content.containsSubstringUtf8(text) : m_content.containsSubstringNoCaseUtf8(text);
+}
+
+bool ClsStringBuilder::ContainsWord(const XString& word, bool caseSensitive) const {
+    CritSecExitor lock(*this);
+    return m_content.containsWord(word, caseSensitive);
+}
+
+bool ClsStringBuilder::ContentsEqual(const XString& text, bool caseSensitive) const {
+    CritSecExitor lock(*this);
+    return caseSensitive ? m_content.equalsX(text) : m_content.equalsIgnoreCaseX(text);
+}
+
+bool ClsStringBuilder::ContentsEqualSb(ClsStringBuilder& other, bool caseSensitive) {
+    CritSecPairExitor lock(*this, other);
+    return ContentsEqual(other.m_content, caseSensitive);
+}
+
+bool ClsStringBuilder::Decode(const XString& encoding, const XString& charset) {
+    CritSecExitor lock(*this);
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    XString decoded;
+    if (!encode.decodeToString(m_content, charset, false, decoded, log())) return false;
+    m_content.takeX(decoded);
+    return true;
+}
+
+bool ClsStringBuilder::DecodeAndAppend(const XString& value, const XString& encoding, const XString& charset) {
+    CritSecExitor lock(*this);
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return encode.decodeToString(value, charset, true, m_content, log());
+}
+
+bool ClsStringBuilder::Encode(const XString& encoding, const XString& charset) {
+    CritSecExitor lock(*this);
+    XString encoded;
+    if (!GetEncoded(encoding, charset, encoded)) return false;
+    m_content.takeX(encoded);
+    return true;
+}
+
+bool ClsStringBuilder::GetEncoded(const XString& encoding, const XString& charset, XString& out) {
+    CritSecExitor lock(*this);
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return encode.encodeString(charset, m_content, false, out, log());
+}
+
+bool ClsStringBuilder::GetDecoded(const XString& encoding, DataBuffer& out) {
+    CritSecExitor lock(*this);
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return encode.decodeString(m_content, out, false, log());
+}
+
+bool ClsStringBuilder::EndsWith(const XString& text, bool caseSensitive) const {
+    CritSecExitor lock(*this);
+    return m_content.endsWithUtf8(text, !caseSensitive);
+}
+
+bool ClsStringBuilder::StartsWith(const XString& text, bool caseSensitive) const {
+    CritSecExitor lock(*this);
+    return m_content.beginsWithUtf8(text, !caseSensitive);
+}
+
+bool ClsStringBuilder::EntityDecode() {
+    CritSecExitor lock(*this);
+    m_content.entityDecode();
+    return true;
+}
+
+bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark,
+                                       XString& out) const {
+    CritSecExitor lock(*this);
+    return m_content.getAfterBetween(searchAfter, beginMark, endMark, out);
+}
+
+void ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString& out) {
+    CritSecExitor lock(*this);
+    m_content.getUtf8SbRw().popAfterLastSubstr(marker, remove, out.getUtf8SbRw());
 }
 
 bool ClsStringBuilder::GetAsString(XString& out) const {
     CritSecExitor lock(*this);
     out.copyFromX(m_content);
     return true;
+}
+
+void ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& out) {
+    CritSecExitor lock(*this);
+    m_content.getUtf8SbRw().popBeforeSubstr(marker, remove, out.getUtf8SbRw());
+}
+
+bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) const {
+    CritSecExitor lock(*this);
+    return m_content.getUtf8Sb().getBetween(beginMark, endMark, out.getUtf8SbRw());
+}
+
+bool ClsStringBuilder::GetNth(int index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped,
+                              XString& out) const {
+    CritSecExitor lock(*this);
+    return index >= 0 && m_content.getUtf8Sb().getNthField(size_t(index), delimiterOf(delimiter), exceptDoubleQuoted,
+                                                           exceptEscaped, out.getUtf8SbRw());
+}
+
+bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
+                              bool exceptEscaped) {
+    CritSecExitor lock(*this);
+    return index >= 0 && m_content.getUtf8SbRw().setNthField(size_t(index), delimiterOf(delimiter), exceptDoubleQuoted,
+                                                             exceptEscaped, value.getUtf8Sb());
+}
+
+void ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XString& out) {
+    ContextFrame frame(*this, "GetRange");
+    if (remove) {
+        m_content.moveRangeToX(startIndex, numChars, out);
+    } else {
+        XString copy(m_content);
+        copy.moveRangeToX(startIndex, numChars, out);
+    }
+}
+
+void ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
+    CritSecExitor lock(*this);
+    std::string_view text = m_content.view();
+    if (numLines < 1 || text.empty()) return;
+    size_t start = text.size();
+    for (int i = 0; i < numLines; ++i) {
+        size_t at = start == 0 ? npos : text.rfind('\n', start - 1);
+        start = at == npos ? 0 : at;
+        if (at == npos) break;
+    }
+    if (text[start] == '\n') ++start;
+    out.setFromUtf8(text.substr(start));
+    out.crlfToLf();
+    if (crlf) out.toCRLF();
+}
+
+bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
+    CritSecExitor lock(*this);
+    return m_content.loadFileCharset(path, charset, log());
+}
+
+void ClsStringBuilder::Obfuscate() {
+    CritSecExitor lock(*this);
+    m_content.obfuscate();
+}
+
+void ClsStringBuilder::Unobfuscate() {
+    CritSecExitor lock(*this);
+    m_content.unobfuscate();
+}
+
+bool ClsStringBuilder::Prepend(const XString& text) {
+    CritSecExitor lock(*this);
+    return m_content.prependUtf8(text);
+}
+
+bool ClsStringBuilder::PunyDecode() {
+    CritSecExitor lock(*this);
+    XString decoded;
+    if (!punycodeDecode(m_content, decoded)) return false;
+    m_content.takeX(decoded);
+    return true;
+}
+
+bool ClsStringBuilder::PunyEncode() {
+    CritSecExitor lock(*this);
+    XString encoded;
+    if (!punycodeEncode(m_content, encoded)) return false;
+    m_content.takeX(encoded);
+    return true;
+}
+
+bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
+    CritSecExitor lock(*this);
+    size_t at = marker.isEmpty() ? npos : m_content.view().rfind(marker.view());
+    m_content.getUtf8SbRw().truncateTo(at);
+    return at != npos;
+}
+
+bool ClsStringBuilder::RemoveBefore(const XString& marker) {
+    CritSecExitor lock(*this);
+    return m_content.getUtf8SbRw().removeThroughSubstr(marker, true);
+}
+
+bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
+    ContextFrame frame(*this, "RemoveCharsAt");
+    m_content.removeCharsAt(startIndex, numChars);
+    return true;
+}
+
+int ClsStringBuilder::Replace(const XString& value, const XString& replacement) {
+    CritSecExitor lock(*this);
+    return int(m_content.replaceAllOccurancesUtf8(value, replacement, false));
+}
+
+int ClsStringBuilder::ReplaceI(const XString& value, int replacement) {
+    return Replace(value, std::to_string(replacement).c_str());
+}
+
+int ClsStringBuilder::ReplaceNoCase(const XString& value, const XString& replacement) {
+    CritSecExitor lock(*this);
+    return value.isEmpty() ? 0 : int(m_content.replaceAllOccurancesUtf8(value, replacement, true));
+}
+
+int ClsStringBuilder::ReplaceWord(const XString& value, const XString& replacement) {
+    CritSecExitor lock(*this);
+    return int(m_content.replaceWord(value, replacement));
+}
+
+bool ClsStringBuilder::ReplaceFirst(const XString& value, const XString& replacement) {
+    CritSecExitor lock(*this);
+    return m_content.replaceFirstOccuranceUtf8(value, replacement, false);
+}
+
+bool ClsStringBuilder::ReplaceAfterFinal(const XString& marker, const XString& replacement) {
+    CritSecExitor lock(*this);
+    return m_content.replaceAfterFinal(marker, replacement);
+}
+
+bool ClsStringBuilder::ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
+                                         bool replaceMarks) {
+    CritSecExitor lock(*this);
+    return m_content.replaceAllBetween(beginMark, endMark, replacement, replaceMarks);
+}
+
+int ClsStringBuilder::ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
+                                     const XString& replacement) {
+    CritSecExitor lock(*this);
+    return int(m_content.replaceBetween(beginMark, endMark, value, replacement));
+}
+
+void ClsStringBuilder::SecureClear() {
+    CritSecExitor lock(*this);
+    m_content.secureClear();
+}
+
+bool ClsStringBuilder::SetString(const XString& value) {
+    CritSecExitor lock(*this);
+    m_content.copyFromX(value);
+    return true;
+}
+
+bool ClsStringBuilder::Shorten(int numChars) {
+    ContextFrame frame(*this, "Shorten");
+    if (numChars > 0) m_content.shortenNumChars(size_t(numChars));
+    return true;
+}
+
+bool ClsStringBuilder::ToCRLF() {
+    CritSecExitor lock(*this);
+    m_content.toCRLF();
+    return true;
+}
+
+bool ClsStringBuilder::ToLF() {
+    CritSecExitor lock(*this);
+    m_content.crlfToLf();
+    return true;
+}
+
+bool ClsStringBuilder::ToLowercase() {
+    CritSecExitor lock(*this);
+    m_content.toLowerCase();
+    return true;
+}
+
+bool ClsStringBuilder::ToUppercase() {
+    CritSecExitor lock(*this);
+    m_content.toUpperCase();
+    return true;
+}
+
+bool ClsStringBuilder::Trim() {
+    CritSecExitor lock(*this);
+    m_content.trim2();
+    return true;
+}
+
+bool ClsStringBuilder::TrimInsideSpaces() {
+    CritSecExitor lock(*this);
+    m_content.trimInsideSpaces();
+    return true;
+}
+
+bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
+    CritSecExitor lock(*this);
+    return m_content.writeFile(path, charset, emitBom);
+}
+
+bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) {
+    CritSecExitor lock(*this);
+    return m_content.writeFileIfModified(path, charset, emitBom);
 }
 
 }  // namespace quarvel

@@ -4,16 +4,81 @@
 
 namespace quarvel {
 
-// One text to build and edit.
+class ClsBinData;
+
+// One text to build and edit. Positions and lengths count characters as JavaScript does.
 class ClsStringBuilder final : public ClsBase {
 public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_content.getSizeUtf8(); }
+    // For other classes, which lock the object while they use it.
+    XString& content() { return m_content; }
 
+    int get_IntValue() const;
+    void put_IntValue(int value);
+    bool get_IsBase64() const;
     int get_Length() const;
+
     bool Append(const XString& value);
+    bool AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes);
+    bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
+    bool AppendInt(int value);
+    bool AppendInt64(int64_t value);
+    bool AppendLine(const XString& value, bool crlf);
     bool AppendSb(ClsStringBuilder& other);
+    void Clear();
+    bool Contains(const XString& text, bool caseSensitive) const;
+    bool ContainsWord(const XString& word, bool caseSensitive) const;
+    bool ContentsEqual(const XString& text, bool caseSensitive) const;
+    bool ContentsEqualSb(ClsStringBuilder& other, bool caseSensitive);
+    bool Decode(const XString& encoding, const XString& charset);
+    bool DecodeAndAppend(const XString& value, const XString& encoding, const XString& charset);
+    bool Encode(const XString& encoding, const XString& charset);
+    bool EndsWith(const XString& text, bool caseSensitive) const;
+    bool EntityDecode();
+    bool GetAfterBetween(const XString& searchAfter, const XString& beginMark, const XString& endMark,
+                         XString& out) const;
+    void GetAfterFinal(const XString& marker, bool remove, XString& out);
     bool GetAsString(XString& out) const;
+    void GetBefore(const XString& marker, bool remove, XString& out);
+    bool GetBetween(const XString& beginMark, const XString& endMark, XString& out) const;
+    bool GetDecoded(const XString& encoding, DataBuffer& out);
+    bool GetEncoded(const XString& encoding, const XString& charset, XString& out);
+    bool GetNth(int index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped, XString& out) const;
+    void GetRange(int startIndex, int numChars, bool remove, XString& out);
+    void LastNLines(int numLines, bool crlf, XString& out) const;
+    bool LoadFile(const XString& path, const XString& charset);
+    void Obfuscate();
+    bool Prepend(const XString& text);
+    bool PunyDecode();
+    bool PunyEncode();
+    bool RemoveAfterFinal(const XString& marker);
+    bool RemoveBefore(const XString& marker);
+    bool RemoveCharsAt(int startIndex, int numChars);
+    int Replace(const XString& value, const XString& replacement);
+    bool ReplaceAfterFinal(const XString& marker, const XString& replacement);
+    bool ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
+                           bool replaceMarks);
+    int ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
+                       const XString& replacement);
+    bool ReplaceFirst(const XString& value, const XString& replacement);
+    int ReplaceI(const XString& value, int replacement);
+    int ReplaceNoCase(const XString& value, const XString& replacement);
+    int ReplaceWord(const XString& value, const XString& replacement);
+    void SecureClear();
+    bool SetNth(int index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped);
+    bool SetString(const XString& value);
+    bool Shorten(int numChars);
+    bool StartsWith(const XString& text, bool caseSensitive) const;
+    bool ToCRLF();
+    bool ToLF();
+    bool ToLowercase();
+    bool ToUppercase();
+    bool Trim();
+    bool TrimInsideSpaces();
+    void Unobfuscate();
+    bool WriteFile(const XString& path, const XString& charset, bool emitBom);
+    bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom);
 
 private:
     XString m_content;

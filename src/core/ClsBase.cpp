@@ -90,4 +90,10 @@ MethodFrame::~MethodFrame() {
     m_object.log().LeaveContext();
 }
 
+ContextFrame::ContextFrame(ClsBase& object, TextView method) : m_lock(object), m_object(object) {
+    log().ClearLog();
+    log().EnterContext(method);
+    log().LogData("QuarvelVersion", libraryVersion());
+}
+
 }  // namespace quarvel

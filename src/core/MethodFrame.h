@@ -33,4 +33,24 @@ private:
     int m_exceptions = std::uncaught_exceptions();
 };
 
+// The lighter frame of methods that only look something up or change a value: locks the object, clears the log
+// and opens the method's context with the library's version. What happened shows in the result alone.
+class ContextFrame {
+public:
+    ContextFrame(ClsBase& object, TextView method);
+    ~ContextFrame() { m_object.log().LeaveContext(); }
+    ContextFrame(const ContextFrame&) = delete;
+    ContextFrame& operator=(const ContextFrame&) = delete;
+
+    _qvLogger& log() { return m_object.log(); }
+    bool finish(bool success) {
+        m_object.logSuccessFailureOwnLog(success);
+        return success;
+    }
+
+private:
+    CritSecExitor m_lock;
+    ClsBase& m_object;
+};
+
 }  // namespace quarvel

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "core/ClsBase.h"
+#include "core/DataBuffer.h"
+
+namespace quarvel {
+
+class ClsStringBuilder;
+
+// Bytes to build, search and read: from buffers, files, encoded text, strings in a charset and numbers.
+class ClsBinData final : public ClsBase {
+public:
+    bool toString(XString& out) override;
+    size_t getHeapSize() const override { return m_data.getCapacity(); }
+    // For other classes, which lock the object while they use it.
+    DataBuffer& data() { return m_data; }
+
+    int64_t get_NumBytes();
+
+    bool AppendBd(ClsBinData& other);
+    bool AppendBinary(const DataBuffer& bytes);
+    bool AppendBom(const XString& charset);
+    bool AppendByte(int value);
+    bool AppendEncoded(const XString& text, const XString& encoding);
+    bool AppendEncodedSb(ClsStringBuilder& text, const XString& encoding);
+    bool AppendInt2(int value, bool littleEndian);
+    bool AppendInt4(int value, bool littleEndian);
+    bool AppendPadded(const XString& text, const XString& charset, bool padWithSpace, int fieldLength);
+    bool AppendSb(ClsStringBuilder& text, const XString& charset);
+    bool AppendString(const XString& text, const XString& charset);
+    bool Clear();
+    bool ContentsEqual(ClsBinData& other);
+    int FindString(const XString& text, int startIndex, const XString& charset);
+    bool GetBinary(DataBuffer& out);
+    bool GetBinaryChunk(int offset, int count, DataBuffer& out);
+    bool GetEncoded(const XString& encoding, XString& out);
+    bool GetEncodedChunk(int offset, int count, const XString& encoding, XString& out);
+    bool GetEncodedSb(const XString& encoding, ClsStringBuilder& out);
+    int GetInt2(int index, bool littleEndian) const { return int16_t(number(index, 2, littleEndian)); }
+    int GetUInt2(int index, bool littleEndian) const { return int(number(index, 2, littleEndian)); }
+    int GetInt4(int index, bool littleEndian) const { return int(number(index, 4, littleEndian)); }
+    int GetUInt4(int index, bool littleEndian) const { return GetInt4(index, littleEndian); }
+    bool GetString(const XString& charset, XString& out);
+    bool GetTextChunk(int startIndex, int count, const XString& charset, XString& out);
+    bool LoadBinary(const DataBuffer& bytes);
+    bool LoadEncoded(const XString& text, const XString& encoding);
+    bool LoadFile(const XString& path);
+    bool RemoveChunk(int offset, int count);
+    bool SecureClear();
+    bool WriteFile(const XString& path);
+
+private:
+    bool appendEncoded(const XString& text, const XString& encoding, bool append);
+    bool appendText(const XString& text, const XString& charset);
+    uint32_t number(int index, size_t size, bool littleEndian) const;
+
+    DataBuffer m_data;
+};
+
+}  // namespace quarvel
