@@ -6,6 +6,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
+    property<&ClsStringBuilder::get_IntValue, &ClsStringBuilder::put_IntValue>("IntValue"),
     property<&ClsStringBuilder::get_IsBase64>("IsBase64"),
     property<&ClsStringBuilder::get_Length>("Length"),
     method<&ClsStringBuilder::Append>("Append"),
