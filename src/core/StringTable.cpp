@@ -56,6 +56,11 @@ void _qvStringTable::clear() {
     m_entries.clear();
 }
 
+size_t _qvStringTable::getHeapSize() const {
+    CritSecExitor lock(m_lock);
+    return m_text.getSize() + m_entries.size() * sizeof(Entry);
+}
+
 int _qvStringTable::getCount() const {
     CritSecExitor lock(m_lock);
     return int(m_entries.size());

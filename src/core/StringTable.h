@@ -22,6 +22,7 @@ public:
     // The lines of a file; a line longer than the maximum gives several entries.
     bool appendFromFile(size_t maxLineLength, TextView charset, const XString& path, LogBase& log);
     void clear();
+    size_t getHeapSize() const;
 
     int getCount() const;
     // Appends the entry to the output; false for a bad index.

@@ -1,0 +1,240 @@
+#include "api/CsvGrid.h"
+
+#include <algorithm>
+
+#include "core/AsciiCase.h"
+#include "core/LogBase.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr int maxColumn = 1000000;
+constexpr int maxRow = 10000000;  // more rows than a table takes by a mistaken number
+
+void parseFields(std::string_view line, uint8_t delimiter, bool quotes, bool backslash,
+                 std::vector<StringBuffer>& out) {
+    out.clear();
+    if (line.empty()) return;
+    StringBuffer* field = &out.emplace_back();
+    bool quoted = false;
+    for (size_t i = 0; i < line.size(); ++i) {
+        char c = line[i];
+        if (backslash && c == '\\') {
+            if (++i < line.size()) field->appendChar(uint8_t(line[i]));
+        } else if (quotes && c == '"') {
+            if (quoted && i + 1 < line.size() && line[i + 1] == '"')
+                field->appendChar(uint8_t(line[++i]));
+            else
+                quoted = !quoted;
+        } else if (!quoted && c == char(delimiter)) {
+            field = &out.emplace_back();
+        } else {
+            field->appendChar(uint8_t(c));
+        }
+    }
+}
+
+}  // namespace
+
+void _qvGrid::clear() {
+    m_header.clear();
+    m_columns.removeAll();
+    m_rows.removeAllObjects();
+    changed();
+}
+
+void _qvGrid::setDelimiter(uint8_t delimiter) {
+    m_delimiter = delimiter;
+    m_explicitDelimiter = true;
+    changed();
+}
+
+void _qvGrid::chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage,
+                              LogBase& log) {
+    bool comma = line.countCharOccurrences(',') > line.countCharOccurrences(';');
+    m_delimiter = comma ? ',' : ';';
+    log.LogInfo(comma ? commaMessage : semicolonMessage);
+}
+
+int _qvGrid::loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBase& log) {
+    LogContextExitor context(log, "loadCsvSb");
+    changed();
+    if (!m_explicitDelimiter) m_delimiter = defaultDelimiter;
+    char delimiter = char(m_delimiter);
+    log.LogData("delimiter", {&delimiter, 1});
+    log.LogDataLong("explicitDelimiter", m_explicitDelimiter);
+    m_rows.removeAllObjects();
+    m_columns.removeAll();
+    text.splitLines(m_rows, enableQuotes, escapeBackslash);
+    log.LogDataLong("lineCount", m_rows.getSize());
+    bool chosen = m_explicitDelimiter;
+    if (hasColumnNames && m_rows.getSize()) {
+        m_header.takeSb(*m_rows.removeAt(0));
+        if (!chosen)
+            chooseDelimiter(m_header, "Auto-choosing comma for delimiter.", "Auto-choosing semicolon for delimiter.",
+                            log);
+        chosen = true;
+        mapColumns();
+    }
+    int trailing = 0;
+    for (; m_rows.getSize() && m_rows.lastElement()->isWhitespaceOnly(); ++trailing) m_rows.popLast();
+    if (trailing) log.LogDataLong("numTrailingEmptyRows", trailing);
+    log.LogDataLong("numRows", m_rows.getSize());
+    if (m_rows.getSize() && !chosen)
+        chooseDelimiter(*m_rows.sbAt(0), "Auto-choosing comma for delimiter", "Auto-choosing semi-colon for delimiter",
+                        log);
+    return m_rows.getSize();
+}
+
+void _qvGrid::mapColumns() {
+    m_columns.removeAll();
+    std::vector<StringBuffer> names;
+    parseFields(m_header.view(), m_delimiter, enableQuotes, escapeBackslash, names);
+    for (size_t i = 0; i < names.size(); ++i) {
+        names[i].trim();
+        m_columns.insert(names[i], std::make_unique<Column>(Column{int(i)}));
+    }
+}
+
+const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
+    if (m_parsedRow != row) {
+        parseFields(m_rows.sbAt(row)->view(), m_delimiter, enableQuotes, escapeBackslash, m_cells);
+        m_parsedRow = row;
+    }
+    return m_cells;
+}
+
+int _qvGrid::getNumColumns(int row) { return m_rows.sbAt(row) ? int(cellsOf(row).size()) : 0; }
+
+int _qvGrid::getHeaderNumColumns() const {
+    return int(m_header.countFields(m_delimiter, enableQuotes, escapeBackslash));
+}
+
+bool _qvGrid::getCell(int row, int column, StringBuffer& out) {
+    out.weakClear();
+    if (column < 0 || !m_rows.sbAt(row)) return false;
+    auto& cells = cellsOf(row);
+    if (size_t(column) < cells.size()) out.append(cells[size_t(column)]);
+    if (autoTrim) out.trim();
+    return true;
+}
+
+bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
+    std::string_view text = value;
+    const char special[] = {char(m_delimiter), '\r', '\n'};
+    bool needsCare = text.find_first_of(std::string_view(special, 3)) != std::string_view::npos ||
+                     (enableQuotes && text.find('"') != std::string_view::npos) ||
+                     (escapeBackslash && text.find('\\') != std::string_view::npos);
+    if (!needsCare) return out.append(text);
+    if (!enableQuotes && !escapeBackslash) return false;
+    if (enableQuotes) out.appendChar('"');
+    for (char c : text) {
+        if (escapeBackslash &&
+            (c == '\\' || (enableQuotes ? c == '"' : std::string_view(special, 3).find(c) != std::string_view::npos)))
+            out.appendChar('\\');
+        else if (enableQuotes && c == '"')
+            out.appendChar('"');
+        out.appendChar(uint8_t(c));
+    }
+    return !enableQuotes || out.appendChar('"');
+}
+
+bool _qvGrid::setCell(int row, int column, TextView value) {
+    StringBuffer written;
+    if (row < 0 || column < 0 || column > maxColumn || (row > maxRow && row >= m_rows.getSize())) return false;
+    if (!writeValue(value, written)) return false;
+    while (m_rows.getSize() <= row) m_rows.appendString("");
+    changed();
+    return m_rows.sbAt(row)->setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+}
+
+bool _qvGrid::getColumnName(int column, StringBuffer& out) const {
+    out.weakClear();
+    if (column < 0 || column > maxColumn) return false;
+    m_header.getNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, out);
+    return true;
+}
+
+bool _qvGrid::setColumnName(int column, TextView name) {
+    StringBuffer written;
+    if (column < 0 || column > maxColumn || !writeValue(name, written)) return false;
+    m_header.setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+    hasColumnNames = true;
+    mapColumns();
+    return true;
+}
+
+int _qvGrid::getColumnIndex(TextView name) const {
+    const Column* column = m_columns.lookup(name);
+    return column ? column->index : -1;
+}
+
+bool _qvGrid::deleteColumn(int column) {
+    if (column < 0) return false;
+    auto remove = [&](StringBuffer& line) {
+        line.removeNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash);
+    };
+    if (hasColumnNames) {
+        remove(m_header);
+        mapColumns();
+    }
+    for (auto& row : m_rows) remove(*row);
+    changed();
+    return true;
+}
+
+bool _qvGrid::deleteRow(int row) {
+    changed();
+    return m_rows.removeAt(row) != nullptr;
+}
+
+bool _qvGrid::rowMatches(int row, TextView pattern, bool caseSensitive) const {
+    StringBuffer* text = m_rows.sbAt(row);
+    return text && text->matchesWildcard(pattern, caseSensitive);
+}
+
+// Equal rows keep their order.
+bool _qvGrid::sortByColumn(int column, bool ascending, bool caseSensitive) {
+    if (column < 0 || column > maxColumn) return false;
+    struct Keyed {
+        StringBuffer key, row;
+    };
+    const auto count = size_t(getNumRows());
+    std::vector<Keyed> keyed(count);
+    for (int i = 0; i < getNumRows(); ++i) {
+        getCell(i, column, keyed[size_t(i)].key);
+        if (!caseSensitive) keyed[size_t(i)].key.toLowerCase();
+        keyed[size_t(i)].row.takeSb(*m_rows.sbAt(i));
+    }
+    std::stable_sort(keyed.begin(), keyed.end(), [&](const Keyed& a, const Keyed& b) {
+        return ascending ? a.key.compare(b.key) < 0 : b.key.compare(a.key) < 0;
+    });
+    for (int i = 0; i < getNumRows(); ++i) m_rows.sbAt(i)->takeSb(keyed[size_t(i)].row);
+    changed();
+    return true;
+}
+
+void _qvGrid::saveCsvSb(StringBuffer& out) const {
+    const char* lineEnd = crlf ? "\r\n" : "\n";
+    if (hasColumnNames) out.append2(m_header, lineEnd);
+    for (auto& row : m_rows) out.append2(*row, lineEnd);
+}
+
+void _qvGrid::saveQuotedCsvSb(StringBuffer& out) {
+    const char* lineEnd = crlf ? "\r\n" : "\n";
+    if (hasColumnNames) out.append2(m_header, lineEnd);
+    StringBuffer cell;
+    for (int row = 0; row < getNumRows(); ++row) {
+        for (int column = 0, count = getNumColumns(row); column < count; ++column) {
+            getCell(row, column, cell);
+            if (escapeBackslash) cell.replaceAllOccurrences("\\", "\\\\");
+            cell.replaceAllOccurrences("\"", escapeBackslash ? "\\\"" : "\"\"");
+            if (column) out.appendChar(m_delimiter);
+            out.append3("\"", cell, "\"");
+        }
+        out.append(lineEnd);
+    }
+}
+
+}  // namespace quarvel

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <vector>
+
+#include "core/HashMap.h"
+#include "core/PtrArray.h"
+
+namespace quarvel {
+
+class LogBase;
+
+// A table of comma-separated values: a line of column names and rows of text, parsed when a cell is asked for.
+//
+// One rule for all: a double quote opens or closes a quoted stretch wherever it stands, and two of them inside one
+// are a quote; with backslashes on, a backslash makes the next character ordinary.
+class _qvGrid {
+public:
+    void clear();
+    int loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBase& log);
+    void saveCsvSb(StringBuffer& out) const;
+    void saveQuotedCsvSb(StringBuffer& out);
+
+    int getNumRows() const { return m_rows.getSize(); }
+    int getNumColumns(int row);
+    int getHeaderNumColumns() const;
+    bool getCell(int row, int column, StringBuffer& out);
+    // Writes the value so that it reads back equal; false when the settings leave no way to write it.
+    bool setCell(int row, int column, TextView value);
+    bool getColumnName(int column, StringBuffer& out) const;
+    bool setColumnName(int column, TextView name);
+    int getColumnIndex(TextView name) const;
+    bool deleteColumn(int column);
+    bool deleteRow(int row);
+    bool rowMatches(int row, TextView pattern, bool caseSensitive) const;
+    bool sortByColumn(int column, bool ascending, bool caseSensitive);
+
+    void setDelimiter(uint8_t delimiter);
+    uint8_t getDelimiter() const { return m_delimiter; }
+    void settingsChanged() { changed(); }
+
+    bool autoTrim = false;
+    bool crlf = true;
+    bool hasColumnNames = false;
+    bool escapeBackslash = false;
+    bool enableQuotes = true;
+
+private:
+    struct Column {
+        int index;
+    };
+    bool writeValue(TextView value, StringBuffer& out) const;
+    void chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage, LogBase& log);
+    void mapColumns();
+    // The cells of a row, kept until another row is read or anything changes.
+    const std::vector<StringBuffer>& cellsOf(int row);
+    void changed() { m_parsedRow = -1; }
+
+    StringBuffer m_header;
+    ObjectMap<Column> m_columns;
+    ExtPtrArraySb m_rows;
+    uint8_t m_delimiter = ',';
+    bool m_explicitDelimiter = false;
+    int m_parsedRow = -1;
+    std::vector<StringBuffer> m_cells;
+};
+
+}  // namespace quarvel

@@ -1,0 +1,68 @@
+#include "api/StringTable.h"
+
+#include "api/StringBuilder.h"
+#include "core/HashMap.h"
+#include "core/MethodFrame.h"
+
+namespace quarvel {
+
+bool ClsStringTable::toString(XString& out) {
+    out.clear();
+    return m_table.toSb(out.getUtf8SbRw(), true);
+}
+
+bool ClsStringTable::appendHashMapKeys(const _qvHashMap& map, LogBase& log) {
+    LogContextExitor context(log, "appendHashMapKeys");
+    map.keysToStringTable(m_table);
+    return true;
+}
+
+bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
+    ContextFrame frame(*this, "AppendFromFile");
+    return m_table.appendFromFile(maxLineLength > 0 ? size_t(maxLineLength) : 0, charset, path, frame.log());
+}
+
+bool ClsStringTable::AppendFromSb(ClsStringBuilder& text) {
+    CritSecPairExitor lock(*this, text);
+    ContextFrame frame(*this, "AppendFromSb");
+    return m_table.appendLines(text.content());
+}
+
+int ClsStringTable::FindSubstring(int startIndex, const XString& text, bool caseSensitive) {
+    ContextFrame frame(*this, "FindSubstring");
+    return m_table.findSubstring(startIndex, text, caseSensitive);
+}
+
+bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& out) {
+    MethodFrame frame(*this, "GetStrings");
+    return m_table.getStrings(out.getUtf8SbRw(), startIndex, count, crlf);
+}
+
+int ClsStringTable::IntAt(int index) const {
+    StringBuffer text;
+    m_table.getStringSb(index, text);
+    return text.intValue();
+}
+
+bool ClsStringTable::SaveToFile(const XString& charset, bool crlf, const XString& path) {
+    ContextFrame frame(*this, "SaveToFile");
+    return m_table.saveStToFile(charset, crlf, path, frame.log());
+}
+
+bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
+    ContextFrame frame(*this, "Sort");
+    m_table.sort(ascending, caseSensitive);
+    return true;
+}
+
+// A delimiter is one ASCII character; without one the whole text is an entry.
+bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
+                                    bool exceptEscaped) {
+    ContextFrame frame(*this, "SplitAndAppend");
+    uint8_t first = delimiter.getUtf8Sb().charAt(0);
+    return m_table.splitAndAppend(text, first < 0x80 ? first : 0, exceptDoubleQuoted, exceptEscaped);
+}
+
+void ClsStringTable::StringAt(int index, XString& out) const { m_table.getStringSb(index, out.getUtf8SbRw()); }
+
+}  // namespace quarvel

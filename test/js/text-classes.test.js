@@ -1,0 +1,144 @@
+'use strict';
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { BinData, Csv, Hashtable, StringArray, StringBuilder, StringTable } = require('../..');
+
+const sb = (text) => {
+  const builder = new StringBuilder();
+  builder.Append(text);
+  return builder;
+};
+
+test('StringBuilder edits as its table says', () => {
+  // text, method, arguments, result, text afterwards
+  const cases = [
+    ['a,b,,d', 'GetNth', [2, ',', false, false], '', 'a,b,,d'],
+    ['a,b,,d', 'GetNth', [4, ',', false, false], null, 'a,b,,d'],
+    ['one,"two,three",x', 'GetNth', [1, ',', true, false], 'two,three', 'one,"two,three",x'],
+    ['a,b', 'SetNth', [3, 'x', ',', false, false], true, 'a,b,,x'],
+    ['a/b/c', 'GetAfterFinal', ['/', true], 'c', 'a/b'],
+    ['a/b/c', 'GetAfterFinal', ['#', false], 'a/b/c', 'a/b/c'],
+    ['key=value', 'GetBefore', ['=', true], 'key', 'value'],
+    ['xaybzcw', 'GetAfterBetween', ['a', 'b', 'c'], 'z', 'xaybzcw'],
+    ['[a][b]', 'ReplaceBetween', ['[', ']', 'a', 'x'], 2, '[x][b]'],
+    ['<b>1</b>', 'ReplaceAllBetween', ['<b>', '</b>', '2', true], true, '2'],
+    ['1\n2\n3\n', 'LastNLines', [1, true], '', '1\n2\n3\n'],
+    ['1\n2\n3', 'LastNLines', [2, true], '2\r\n3', '1\n2\n3'],
+    ['a😀é漢', 'GetRange', [1, 3, false], '😀é', 'a😀é漢'],
+    ['a😀é漢', 'GetRange', [1, 3, true], '😀é', 'a漢'],
+    ['a😀é漢', 'Shorten', [2], true, 'a😀'],
+    ['élan Élan', 'ReplaceNoCase', ['ÉLAN', 'x'], 2, 'x x'],
+    ['cat catalog', 'ReplaceWord', ['cat', 'dog'], 1, 'dog catalog'],
+    ['&lt;&eacute;&#128512;&amp;lt;', 'EntityDecode', [], true, '<é😀&lt;'],
+    ['é', 'Encode', ['base64', 'utf-8'], true, 'w6k='],
+    ['w6k=', 'Decode', ['base64', 'utf-8'], true, 'é'],
+    ['x', 'DecodeAndAppend', ['6Q==', 'base64', 'iso-8859-1'], true, 'xé'],
+    ['bücher', 'PunyEncode', [], true, 'bcher-kva'],
+    ['  a \r\n b ', 'TrimInsideSpaces', [], true, ' a b '],
+    ['a\nb\r\nc\rd', 'ToCRLF', [], true, 'a\r\nb\r\nc\r\nd'],
+    ['ŻÓŁTY', 'ToLowercase', [], true, 'żółty'],
+    ['Hello', 'Obfuscate', [], undefined, 'SsV8bGG='],
+    ['3=czFcvmQcGd', 'Unobfuscate', [], undefined, 'password'],
+  ];
+  for (const [text, method, args, result, after] of cases) {
+    const builder = sb(text);
+    assert.deepEqual([method, builder[method](...args), builder.GetAsString()], [method, result, after]);
+  }
+  const builder = sb('QUJD');
+  assert.ok(builder.IsBase64);
+  builder.IntValue = -5;
+  assert.deepEqual([builder.GetAsString(), builder.Length, builder.IntValue], ['-5', 2, -5]);
+});
+
+test('BinData holds, finds and gives bytes', () => {
+  const data = new BinData();
+  assert.ok(data.AppendEncoded('4142 43', 'hex') && data.AppendInt2(0x12345, true) && data.AppendInt4(-2, false));
+  assert.equal(data.GetEncoded('hex'), '4142434523FFFFFFFE');
+  assert.deepEqual([data.GetInt4(5, false), data.GetUInt2(3, true), data.GetInt2(8, true)], [-2, 0x2345, 0]);
+  assert.ok(data.AppendString('é€', 'windows-1252') && data.AppendPadded('ab', 'utf-8', true, 5));
+  assert.equal(data.AppendPadded('ab', 'utf-8', true, 1), false);
+  assert.equal(data.FindString('€', 0, 'windows-1252'), 10);
+  assert.equal(data.GetTextChunk(9, 2, 'windows-1252'), 'é€');
+  assert.deepEqual(data.GetBinaryChunk(11, -1), Buffer.from('ab   '));
+  assert.equal(data.GetBinaryChunk(16, 1).length, 0);
+  assert.equal(data.LastMethodSuccess, false);
+  assert.ok(data.RemoveChunk(3, 100) && data.AppendBd(data));
+  assert.equal(String(data.GetBinary()), 'ABCABC');
+  assert.equal(data.GetEncodedChunk(1, 2, 'base64'), 'QkM=');
+  const text = new StringBuilder();
+  assert.ok(text.AppendBd(data, 'utf-8', 2, 0) && data.GetEncodedSb('base64url', text));
+  assert.equal(text.GetAsString(), 'CABCQUJDQUJD');
+  assert.ok(data.SecureClear());
+  assert.equal(data.NumBytes, 0);
+});
+
+test('StringArray keeps its strings through a save and a load', () => {
+  const strings = new StringArray(), again = new StringArray(), third = new StringArray();
+  for (const text of ['  lead', 'b\nc', 'é', '', '']) strings.Append(text);
+  assert.equal(strings.GetString(1), 'b\r\nc');
+  assert.ok(again.AppendSerialized(strings.Serialize()));
+  assert.deepEqual([again.Count, again.GetString(1), again.LastString()], [5, 'b\r\nc', '']);
+  again.RemoveAt(1);
+  third.LoadFromText(again.SaveToText());
+  assert.deepEqual([third.Count, third.GetString(0)], [4, '  lead']);
+  third.Unique = true;
+  third.Union(strings);
+  assert.equal(third.Count, 5);
+  third.Subtract(again);
+  assert.deepEqual([third.Count, third.Pop(), third.Pop()], [1, 'b\r\nc', null]);
+  strings.Subtract(strings);
+  assert.equal(strings.Count, 0);
+  for (const text of ['ab', 'Ab', 'ab']) strings.Append(text);
+  assert.equal(strings.FindFirstMatch('A*', 0), 1);
+  strings.RemoveAt(0);
+  assert.ok(strings.Contains('ab'));
+  strings.Remove('ab');
+  assert.ok(!strings.Contains('ab'));
+  assert.equal(strings.GetString(9), null);
+});
+
+test('StringTable and Hashtable', () => {
+  const table = new StringTable(), map = new Hashtable(), other = new Hashtable();
+  assert.ok(table.SplitAndAppend('a|"b|c"||  -42', '|', true, false));
+  assert.deepEqual([table.Count, table.StringAt(1), table.StringAt(2), table.IntAt(3), table.StringAt(9)], [4, '"b|c"', '', -42, '']);
+  table.Sort(false, true);
+  assert.equal(table.GetStrings(0, 2, false), 'a\n"b|c"\n');
+  assert.equal(table.GetStrings(4, 0, false), null);
+  assert.ok(map.AddQueryParams('a=1&b=x%20y&c&a=2&%C3%A9=+%26'));
+  assert.ok(map.AddInt('n', -5));
+  assert.deepEqual(['a', 'b', 'c', 'é', 'n', 'zz'].map((k) => map.LookupStr(k)), ['2', 'x y', '', ' &', '-5', null]);
+  assert.equal(other.GetKeys(table), false);
+  table.Clear();
+  assert.ok(map.GetKeys(table));
+  assert.equal(table.Count, 5);
+  const xml = new StringBuilder();
+  assert.ok(map.ToXmlSb(xml));
+  assert.match(xml.GetAsString(), /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<hashtable>\r\n[^]*<e><k>é<\/k><v> &amp;<\/v><\/e>\r\n/);
+});
+
+test('Csv writes what reads back equal', () => {
+  const csv = new Csv();
+  const cells = ['a', 'x,y', 'say "hi"', 'two\nlines', '', ' b ', 'back\\slash', '"'];
+  for (const settings of [{}, { EscapeBackslash: true }, { Delimiter: ';' }, { EnableQuotes: false, EscapeBackslash: true }]) {
+    const table = Object.assign(new Csv(), settings), again = Object.assign(new Csv(), settings);
+    cells.forEach((cell, i) => assert.ok(table.SetCell(0, i, cell)));
+    assert.ok(again.LoadFromString(table.SaveToString()));
+    for (const one of [table, again]) assert.deepEqual(cells.map((_, i) => one.GetCell(0, i)), cells);
+  }
+  csv.EnableQuotes = false;
+  assert.equal(csv.SetCell(0, 0, 'x,y'), false);
+  assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);
+
+  const named = new Csv();
+  named.HasColumnNames = true;
+  named.LoadFromString('id;name\r\n2;Zoë\r\n10;adam\r\n\r\n');
+  assert.deepEqual([named.NumRows, named.NumColumns, named.Delimiter, named.GetCellByName(1, 'name')], [2, 2, ';', 'adam']);
+  assert.ok(named.SortByColumn('name', true, false));
+  assert.ok(named.SetColumnName(0, 'key') && named.DeleteColumnByName('name'));
+  assert.equal(named.SaveToString(), 'key\r\n10\r\n2\r\n');
+  assert.equal(named.GetCellByName(0, 'id'), null);
+  assert.match(named.LastErrorText, /Column not found\./);
+  named.UncommonOptions = 'quotedcells';
+  assert.equal(named.SaveToString(), 'key\r\n"10"\r\n"2"\r\n');
+});
