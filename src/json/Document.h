@@ -76,6 +76,11 @@ public:
     // A scalar's text as written; a container has none.
     std::string_view raw() const { return m_container ? std::string_view() : m_text.view(); }
     void setScalar(JsonText text, bool quoted);
+    // Takes another's value, and keeps its own name.
+    void setValue(JsonNode value) {
+        value.m_name = std::move(m_name);
+        *this = std::move(value);
+    }
     // Makes this an empty object or array. Whoever has a handle on what was here before, loses it.
     void setContainer(Kind kind);
     // A string decoded, another scalar as it is, an object or array as compact JSON.

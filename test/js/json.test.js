@@ -1,0 +1,260 @@
+'use strict';
+const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const test = require('node:test');
+const quarvel = require('../..');
+
+const object = (text) => {
+  const json = new quarvel.JsonObject();
+  if (text !== undefined) json.Load(text);
+  return json;
+};
+const array = (text) => {
+  const json = new quarvel.JsonArray();
+  if (text !== undefined) assert.ok(json.Load(text));
+  return json;
+};
+const builder = (text) => {
+  const sb = new quarvel.StringBuilder();
+  sb.Append(text);
+  return sb;
+};
+const bytes = (hex) => {
+  const data = new quarvel.BinData();
+  data.AppendEncoded(hex, 'hex');
+  return data;
+};
+
+// Each case: the text to load, the call, its result, and the text afterwards when it changes.
+function check(make, cases) {
+  for (const [text, member, args, result, after = text] of cases) {
+    const json = make(text);
+    const got = json[member](...args);
+    const what = `${text} ${member}(${args.map(String)})`;
+    if (result !== Object) assert.strictEqual(got, result, what);
+    assert.strictEqual(json.Emit(), after, what);
+  }
+}
+
+test('JsonObject finds and changes members by index and name', () => {
+  const two = '{"a":1,"b":"x\\"\\n"}';
+  check(object, [
+    ['{}', 'AddStringAt', [0, 'a', 'x'], true, '{"a":"x"}'],
+    ['{"a":1}', 'AddStringAt', [0, 'b', 'x"\\\n'], true, '{"b":"x\\"\\\\\\n","a":1}'],
+    ['{"a":1}', 'AddIntAt', [7, 'c', -3], true, '{"a":1,"c":-3}'],
+    ['{"a":1}', 'AddNumberAt', [-1, 'n', '1,5'], true, '{"a":1,"n":1,5}'],
+    ['{}', 'AddBoolAt', [0, 'a', true], true, '{"a":true}'],
+    ['{}', 'AddNullAt', [0, 'a"b'], true, '{"a\\"b":null}'],
+    ['{}', 'AddObjectAt', [0, 'a'], true, '{"a":{}}'],
+    ['{}', 'AddArrayAt', [0, 'a'], true, '{"a":[]}'],
+    ['{"a":1}', 'AddObjectCopyAt', [0, 'b', object('{"x\\u0041":[1,{"y":"\\t"}]}')], true,
+      '{"b":{"x\\u0041":[1,{"y":"\\t"}]},"a":1}'],
+    ['{}', 'AppendArrayCopy', ['b', array('[1,"2",[true]]')], true, '{"b":[1,"2",[true]]}'],
+    ['{"a":1}', 'AppendString', ['a', 'é'], true, '{"a":1,"a":"é"}'],
+    [two, 'StringAt', [1], 'x"\n'],
+    [two, 'StringAt', [2], null],
+    [two, 'IntAt', [0], 1],
+    ['{"a":"TRUE"}', 'BoolAt', [0], true],
+    ['{"a":"null"}', 'IsNullAt', [0], true],
+    ['{"a":[1],"b":{}}', 'TypeAt', [1], 3],
+    [two, 'TypeAt', [2], -1],
+    [two, 'IndexOf', ['b'], 1],
+    ['{"\\u0061":1}', 'NameAt', [0], 'a'],
+    ['{"a":{"b":1}}', 'SetStringAt', [0, 's'], true, '{"a":"s"}'],
+    ['{"a":1}', 'SetNumberAt', [0, '1,000,5'], true, '{"a":1.000.5}'],
+    ['{"a":1}', 'SetNullAt', [1], false],
+    ['{"a":1,"b":2,"a":3}', 'Delete', ['a'], true, '{"b":2,"a":3}'],
+    [two, 'DeleteAt', [99], false],
+    ['{"a":1,"b":2,"c":3}', 'MoveMember', [0, -1], true, '{"b":2,"c":3,"a":1}'],
+    ['{"a":1,"b":2,"c":3}', 'MoveMember', [2, 0], true, '{"c":3,"a":1,"b":2}'],
+    ['{"a":1,"b":2}', 'Swap', [0, 1], true, '{"b":2,"a":1}'],
+    ['{"a":1}', 'Rename', ['a', 'z'], true, '{"z":1}'],
+    ['{"a":1}', 'RenameAt', [1, 'z'], false],
+  ]);
+});
+
+test('JsonObject reaches values by path, and makes what is missing', () => {
+  const list = '{"a":[1,{"b":"x"},[2]]}';
+  check(object, [
+    [list, 'StringOf', ['a[1].b'], 'x'],
+    [list, 'StringOf', ['a'], '[1,{"b":"x"},[2]]'],
+    [list, 'StringOf', ['a[1]'], null],
+    [list, 'IntOf', ['a[2][0]'], 2],
+    [list, 'HasMember', ['a[3]'], false],
+    [list, 'JsonTypeOf', ['a[1]'], 3],
+    [list, 'JsonTypeOf', ['b'], -1],
+    [list, 'SizeOfArray', ['a'], 3],
+    [list, 'SizeOfArray', ['a[1]'], -1],
+    ['{"a.b":{"c":1}}', 'IntOf', ['"a.b".c'], 1],
+    ['{"a":{"b":1}}', 'IntOf', [' .a..b'], 1],
+    ['{}', 'UpdateString', ['a.b[0].c', 'x"'], true, '{"a":{"b":[{"c":"x\\""}]}}'],
+    ['{"a":[]}', 'UpdateInt', ['a[5]', 1], true, '{"a":[1]}'],
+    ['{"a":"s"}', 'UpdateInt', ['a.x', 1], false],
+    ['{"a":{}}', 'SetBoolOf', ['a', true], false],
+    ['{"a":[1]}', 'UpdateNull', ['a'], true, '{"a":null}'],
+    ['{}', 'UpdateNumber', ['n', '1,000,5'], true, '{"n":1.000,5}'],
+    ['{"a":[1,2]}', 'UpdateNewArray', ['a'], true, '{"a":[]}'],
+    ['{"a":{"b":1}}', 'UpdateNewArray', ['a'], false],
+    ['{"a":{"b":1}}', 'UpdateNewObject', ['a'], true],
+    ['{"a":[5]}', 'UpdateNewObject', ['a[0]'], true, '{"a":[{}]}'],
+    ['{}', 'UpdateBd', ['d', 'hex', bytes('01ff')], true, '{"d":"01FF"}'],
+    ['{}', 'UpdateBd', ['d', 'nothing', bytes('01ff')], false],
+    ['{}', 'UpdateSb', ['d', builder('é')], true, '{"d":"é"}'],
+  ]);
+
+  const json = object('{"items":[{"id":1},{"id":2}],"cfg":{"x":"1"}}');
+  json.I = 1;
+  assert.strictEqual(json.IntOf('items[i].id'), 2);
+  json.PathPrefix = ' cfg. ';
+  assert.ok(json.UpdateString('y', '2'));
+  json.PathPrefix = '';
+  json.DelimiterChar = '/';
+  assert.strictEqual(json.StringOf('cfg/y'), '2');
+  assert.strictEqual(json.StringOf('cfg/z'), null);
+  assert.match(json.LastErrorText, /JSON member not found\.\s+memberName: z\s+jsonPath2: z/);
+
+  const data = new quarvel.BinData();
+  assert.ok(object('{"d":"AQI\\/"}').BytesOf('d', ' base64 ', data));
+  assert.strictEqual(data.GetEncoded('hex'), '01023F');
+  const date = new quarvel.QvDateTime();
+  assert.ok(object('{"d":"2026-12-23T10:00:00Z"}').DateOf('d', date));
+  assert.strictEqual(date.GetAsUnixTime(false), Date.UTC(2026, 11, 23, 10) / 1000);
+  const fields = new quarvel.DtObj();
+  assert.ok(array('["2026-12-23T10:00:00Z"]').DtAt(0, false, fields));
+  assert.deepStrictEqual([fields.Year, fields.Hour, fields.Utc], [2026, 10, true]);
+});
+
+test('JsonArray reads, changes and finds its elements', () => {
+  const mixed = '[1,"a\\n",true,null,{"n":"v"},[2]]';
+  check(array, [
+    [undefined, 'AddStringAt', [-1, 'x"'], true, '["x\\""]'],
+    ['[1,2]', 'AddIntAt', [0, 3], true, '[3,1,2]'],
+    ['[1,2]', 'AddObjectCopyAt', [-5, object('{"a":1}')], true, '[1,2,{"a":1}]'],
+    ['[1]', 'AppendArrayItems', [array(mixed)], true, '[1,' + mixed.slice(1)],
+    [mixed, 'StringAt', [1], 'a\n'],
+    [mixed, 'StringAt', [4], '{"n":"v"}'],
+    [mixed, 'StringAt', [6], null],
+    [mixed, 'TypeAt', [5], 4],
+    [mixed, 'TypeAt', [-1], -1],
+    [mixed, 'BoolAt', [2], true],
+    [mixed, 'FindString', ['A*', false], 1],
+    [mixed, 'FindObject', ['n', 'v', true], 4],
+    [mixed, 'FindObject', ['n', 'w', true], -1],
+    ['[[1],{}]', 'SetIntAt', [0, 5], true, '[5,{}]'],
+    ['[[1],{}]', 'SetStringAt', [1, 'x'], false],
+    ['[1,2,3]', 'Swap', [0, 2], true, '[3,2,1]'],
+    ['[1,2,3]', 'DeleteAt', [3], false],
+    ['[1,2]', 'Clear', [], undefined, '[]'],
+  ]);
+  const failed = new quarvel.JsonArray();
+  assert.strictEqual(failed.Load('{"a":1}'), false);
+  assert.match(failed.LastErrorText, /Unable to get array at index 0\./);
+});
+
+test('handles share a document and outlive their nodes', () => {
+  const json = object('{"list":[{"v":1},{"v":2}],"o":{"p":{}}}');
+  const list = json.ArrayOf('list');
+  const second = list.ObjectAt(1);
+  const inner = json.ObjectOf('o');
+  assert.ok(list.AddNullAt(0)); // the handles find their nodes wherever those move
+  assert.ok(second.UpdateInt('v', 3));
+  assert.ok(inner.AppendObjectCopy('self', inner));
+  assert.strictEqual(json.Emit(), '{"list":[null,{"v":1},{"v":3}],"o":{"p":{},"self":{"p":{}}}}');
+  assert.strictEqual(second.GetDocRoot().Size, 2);
+
+  assert.ok(json.Delete('list'));
+  assert.strictEqual(list.Size, 0);
+  assert.strictEqual(second.UpdateInt('v', 4), false);
+  assert.match(second.LastErrorText, /Unable to lock my JSON object\./);
+  second.Load('{"own":1}');
+  assert.strictEqual(json.Emit(), '{"o":{"p":{},"self":{"p":{}}}}');
+  assert.strictEqual(second.Emit(), '{"own":1}');
+
+  const copy = inner.Clone();
+  inner.Clear();
+  assert.strictEqual(copy.Size, 2);
+  assert.strictEqual(json.FindObjectWithMember('o').Emit(), '{"o":{}}');
+});
+
+test('JsonObject loads from everywhere and emits to everywhere', () => {
+  const directory = fs.mkdtempSync(path.join(os.tmpdir(), 'json-'));
+  const file = path.join(directory, 'a.json');
+  try {
+    const json = object('{"a":[1,{}],"b":"{$name}","c":""}');
+    assert.ok(json.WriteFile(file));
+    assert.deepStrictEqual(JSON.parse(fs.readFileSync(file)), { a: [1, {}], b: '{$name}', c: '' });
+    const other = new quarvel.JsonObject();
+    assert.ok(other.Load(file)); // a path
+    assert.strictEqual(other.Emit(), json.Emit());
+    assert.ok(other.LoadSb(builder(file))); // a text
+    assert.strictEqual(other.Emit(), '{}');
+    assert.strictEqual(other.LoadFile(file + 'x'), false);
+
+    json.EmitCompact = false;
+    json.EmitCrLf = false;
+    assert.deepStrictEqual(JSON.parse(json.Emit()), { a: [1, {}], b: '{$name}', c: '' });
+    assert.ok(!json.Emit().includes('\r') && json.Emit().includes('\n'));
+    const values = new quarvel.Hashtable();
+    values.AddStr('name', 'x"y');
+    json.EmitCompact = true;
+    assert.strictEqual(json.EmitWithSubs(values, true), '{"a":[1,{}],"b":"x\\"y"}');
+    const sb = builder('> ');
+    assert.ok(object('{"a":1}').EmitSb(sb));
+    assert.strictEqual(sb.GetAsString(), '> {"a":1}');
+
+    assert.ok(json.Predefine('template'));
+    assert.ok(other.LoadPredefined('template'));
+    assert.strictEqual(other.Size, 3);
+    assert.strictEqual(other.LoadPredefined('nothing'), false);
+    other.LowerCaseNames = true;
+    other.Load('{"Name":1}');
+    assert.strictEqual(other.Emit(), '{"name":1}');
+  } finally {
+    fs.rmSync(directory, { recursive: true });
+  }
+});
+
+test('records are found by a member, and removed', () => {
+  const text = '{"r":[7,{"id":"a1","n":1},{"x":0},{"id":"b2","n":2},{"id":"a3","n":3}]}';
+  const json = object(text);
+  assert.strictEqual(json.FindRecord('r', 'id', 'a*', true).Emit(), '{"id":"a1","n":1}');
+  assert.strictEqual(json.FindRecordString('r', 'id', 'B2', false, 'n'), '2');
+  assert.strictEqual(json.FindRecordString('r', 'id', 'B2', true, 'n'), null);
+  assert.strictEqual(json.DeleteRecords('r', 'id', 'a*', true), 2);
+  assert.strictEqual(json.Emit(), '{"r":[7,{"x":0},{"id":"b2","n":2}]}');
+  assert.strictEqual(json.DeleteRecords('r[0]', 'id', '*', true), 0);
+  assert.match(json.LastErrorText, /Path did not end at a JSON array\./);
+});
+
+test('Firebase events keep a copy up to date', () => {
+  const event = (where, data) => JSON.stringify({ path: where, data });
+  const base = '{"b":{"c":1,"e":2}}';
+  check(object, [
+    [base, 'FirebaseApplyEvent', ['keep-alive', 'null'], true],
+    [base, 'FirebaseApplyEvent', ['put', event('/', { a: 1 })], true, '{"a":1}'],
+    [base, 'FirebaseApplyEvent', ['Put', event('/b/c', 5)], true, '{"b":{"c":5,"e":2}}'],
+    [base, 'FirebaseApplyEvent', ['put', event('/b/c', null)], true, '{"b":{"e":2}}'],
+    [base, 'FirebaseApplyEvent', ['put', event('/b', ['x', 1])], true, '{"b":["x",1]}'],
+    [base, 'FirebaseApplyEvent', ['patch', event('/b', { d: [3], c: { x: 1 } })], true,
+      '{"b":{"c":{"x":1},"e":2,"d":[3]}}'],
+    [base, 'FirebaseApplyEvent', ['patch', event('/new/one', { d: 3 })], true, '{"b":{"c":1,"e":2},"new":{"one":{"d":3}}}'],
+    [base, 'FirebaseApplyEvent', ['Patch', event('/b', {})], false],
+    ['{}', 'FirebasePut', ['/a', 'say "x"'], true, '{"a":"say \\"x\\""}'],
+    ['{}', 'FirebasePut', ['/a', '-1.5'], true, '{"a":-1.5}'],
+    ['{}', 'FirebasePut', ['/a', '2026-01-05'], true, '{"a":"2026-01-05"}'],
+    ['{}', 'FirebasePut', ['/a', '007'], true, '{"a":"007"}'],
+    ['{}', 'FirebasePut', ['/a', '1e3'], true, '{"a":"1e3"}'],
+    ['{}', 'FirebasePatch', ['/', '[1,2]'], false],
+  ]);
+  const json = object(base);
+  json.FirebasePut('/b/c', '2');
+  assert.strictEqual(json.IntOf('b.c'), 2);
+});
+
+test('hostile depth fails cleanly', () => {
+  const deep = object('{"a":' + '['.repeat(1e6));
+  assert.strictEqual(deep.Emit(), null);
+  assert.strictEqual(object('{}').AppendObjectCopy('x', deep), false);
+});
