@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
@@ -109,6 +110,12 @@ bool ClsFileAccess::FileRead(int maxNumBytes, DataBuffer& out) {
     return read(maxNumBytes, out, frame.log());
 }
 
+bool ClsFileAccess::FileReadBd(int maxNumBytes, ClsBinData& out) {
+    CritSecPairExitor lock(*this, out);
+    MethodFrame frame(*this, "FileReadBd");
+    return read(maxNumBytes, out.data(), frame.log());
+}
+
 bool ClsFileAccess::write(const void* bytes, size_t count, LogBase& log) {
     if (!m_file.isHandleOpen()) return (log.LogError("File not open"), false);
     return m_file.writeBytes(bytes, count, log);
@@ -117,6 +124,15 @@ bool ClsFileAccess::write(const void* bytes, size_t count, LogBase& log) {
 bool ClsFileAccess::FileWrite(const DataBuffer& data) {
     MethodFrame frame(*this, "FileWrite");
     return write(data.getData(), data.getSize(), frame.log());
+}
+
+bool ClsFileAccess::FileWriteBd(ClsBinData& data, int offset, int numBytes) {
+    CritSecPairExitor lock(*this, data);
+    MethodFrame frame(*this, "FileWriteBd");
+    const DataBuffer& bytes = data.data();
+    size_t start = size_t(std::max(offset, 0));
+    if (start >= bytes.getSize()) return (frame.log().LogError("The offset is beyond the end of the data."), false);
+    return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max(numBytes, 0))), frame.log());
 }
 
 bool ClsFileAccess::FileSeek(int offset, int origin) {
@@ -159,9 +175,16 @@ bool ClsFileAccess::AppendAnsi(const XString& text) {
 }
 
 bool ClsFileAccess::AppendSb(ClsStringBuilder& text, const XString& charset) {
+    CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "AppendSb");
-    XString content;
-    return text.GetAsString(content) && writeText(content, charset, frame.log());
+    return writeText(text.content(), charset, frame.log());
+}
+
+bool ClsFileAccess::AppendBd(ClsBinData& data) {
+    CritSecPairExitor lock(*this, data);
+    MethodFrame frame(*this, "AppendBd");
+    const DataBuffer& bytes = data.data();
+    return write(bytes.getData(), bytes.getSize(), frame.log());
 }
 
 bool ClsFileAccess::AppendUnicodeBOM() {

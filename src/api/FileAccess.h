@@ -5,6 +5,7 @@
 
 namespace quarvel {
 
+class ClsBinData;
 class ClsStringBuilder;
 
 // Direct work with files: one open file to read, write and seek in, and operations that take paths.
@@ -25,18 +26,22 @@ public:
     bool OpenForAppend(const XString& path);
     void FileClose();
     bool FileRead(int maxNumBytes, DataBuffer& out);
+    bool FileReadBd(int maxNumBytes, ClsBinData& out);
     bool FileWrite(const DataBuffer& data);
+    bool FileWriteBd(ClsBinData& data, int offset, int numBytes);
     bool FileSeek(int offset, int origin);
     bool Truncate();
     bool AppendText(const XString& text, const XString& charset);
     bool AppendAnsi(const XString& text);
     bool AppendSb(ClsStringBuilder& text, const XString& charset);
+    bool AppendBd(ClsBinData& data);
     bool AppendUnicodeBOM();
     bool AppendUtf8BOM();
 
     // Its blocks and fragments
     int GetNumBlocks(int blockSize);
     bool ReadBlock(int blockIndex, int blockSize, DataBuffer& out);
+    bool ReadBlockBd(int blockIndex, int blockSize, ClsBinData& out);
     bool GenBlockId(int index, int length, const XString& encoding, XString& out);
     int ReadNextFragment(bool startAtBeginning, const XString& beginMarker, const XString& endMarker,
                          const XString& charset, ClsStringBuilder& out);

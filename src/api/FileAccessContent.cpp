@@ -2,6 +2,7 @@
 
 #include <climits>
 
+#include "api/BinData.h"
 #include "api/FileAccess.h"
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
@@ -43,6 +44,12 @@ bool ClsFileAccess::ReadBlock(int blockIndex, int blockSize, DataBuffer& out) {
     return readBlock(blockIndex, blockSize, out, frame.log());
 }
 
+bool ClsFileAccess::ReadBlockBd(int blockIndex, int blockSize, ClsBinData& out) {
+    CritSecPairExitor lock(*this, out);
+    MethodFrame frame(*this, "ReadBlockBd");
+    return readBlock(blockIndex, blockSize, out.data(), frame.log());
+}
+
 bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "GenBlockId");
     std::string id = std::to_string(index);
@@ -60,16 +67,15 @@ bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, X
 
 int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginMarker, const XString& endMarker,
                                     const XString& charset, ClsStringBuilder& out) {
+    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "ReadNextFragment");
     if (startAtBeginning) m_scanPosition = 0;
     FragmentScanner scanner;
     DataBuffer fragment;
     if (!scanner.setMarkers(beginMarker, endMarker, charset, frame.log())) return -1;
     int found = scanner.next(m_file, m_scanPosition, fragment, frame.log());
-    if (found != 1) return found;
-    XString text;
-    text.appendFromCharsetDb(fragment, isKnownCharset(charset) ? TextView(charset) : "utf-8");
-    return out.Append(text) ? 1 : -1;
+    if (found == 1) out.content().appendFromCharsetDb(fragment, isKnownCharset(charset) ? TextView(charset) : "utf-8");
+    return found;
 }
 
 bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension,

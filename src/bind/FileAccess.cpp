@@ -1,5 +1,6 @@
 #include "api/FileAccess.h"
 
+#include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "bind/binding.h"
 
@@ -12,6 +13,7 @@ static constexpr Member members[] = {
     property<&ClsFileAccess::get_FileOpenErrorMsg>("FileOpenErrorMsg"),
     property<&ClsFileAccess::get_LockFileOnOpen, &ClsFileAccess::put_LockFileOnOpen>("LockFileOnOpen"),
     method<&ClsFileAccess::AppendAnsi>("AppendAnsi"),
+    method<&ClsFileAccess::AppendBd>("AppendBd"),
     method<&ClsFileAccess::AppendSb>("AppendSb"),
     method<&ClsFileAccess::AppendText>("AppendText"),
     method<&ClsFileAccess::AppendUnicodeBOM>("AppendUnicodeBOM"),
@@ -28,6 +30,7 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::FileExists3>("FileExists3", succeedsUnlessNegative),
     method<&ClsFileAccess::FileOpen>("FileOpen"),
     method<&ClsFileAccess::FileRead>("FileRead"),
+    method<&ClsFileAccess::FileReadBd>("FileReadBd"),
     method<&ClsFileAccess::FileRename>("FileRename"),
     method<&ClsFileAccess::FileSeek>("FileSeek"),
     method<&ClsFileAccess::FileSize>("FileSize"),
@@ -35,6 +38,7 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::FileSizeStr>("FileSizeStr"),
     method<&ClsFileAccess::FileType>("FileType", succeedsUnlessNegative),
     method<&ClsFileAccess::FileWrite>("FileWrite"),
+    method<&ClsFileAccess::FileWriteBd>("FileWriteBd"),
     method<&ClsFileAccess::GenBlockId>("GenBlockId"),
     method<&ClsFileAccess::GetDirectoryName>("GetDirectoryName"),
     method<&ClsFileAccess::GetExtension>("GetExtension"),
@@ -50,6 +54,7 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::OpenForWrite>("OpenForWrite"),
     method<&ClsFileAccess::ReadBinaryToEncoded>("ReadBinaryToEncoded"),
     method<&ClsFileAccess::ReadBlock>("ReadBlock"),
+    method<&ClsFileAccess::ReadBlockBd>("ReadBlockBd"),
     method<&ClsFileAccess::ReadEntireFile>("ReadEntireFile"),
     method<&ClsFileAccess::ReadEntireTextFile>("ReadEntireTextFile"),
     method<&ClsFileAccess::ReadNextFragment>("ReadNextFragment", succeedsUnlessNegative),

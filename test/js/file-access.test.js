@@ -6,7 +6,7 @@ const { execFileSync, spawn } = require('node:child_process');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { FileAccess, QvDateTime, StringBuilder } = require('../..');
+const { BinData, FileAccess, QvDateTime, StringBuilder } = require('../..');
 
 // A folder for one test, and a function that names files in it.
 const folder = (t) => {
@@ -20,7 +20,10 @@ test('an open file is read, written and cut', (t) => {
   assert.ok(file.OpenForWrite(at('a')));
   assert.ok(file.AppendUtf8BOM() && file.AppendText('é', 'utf-8') && file.AppendText('é', 'windows-1252'));
   assert.equal(file.AppendText('中', 'windows-1252'), false);
-  assert.ok(file.FileWrite(Buffer.from('789234')) && file.FileWrite(Buffer.from('end')));
+  const data = new BinData();
+  data.AppendBinary(Buffer.from('0123456789'));
+  assert.ok(file.FileWriteBd(data, 7, 0) && file.FileWriteBd(data, 2, 3) && file.FileWrite(Buffer.from('end')));
+  assert.equal(file.FileWriteBd(data, 10, 0), false);
   file.FileClose();
   assert.deepEqual(fs.readFileSync(at('a')), Buffer.from('\xEF\xBB\xBF\xC3\xA9\xE9789234end', 'latin1'));
 
@@ -32,7 +35,8 @@ test('an open file is read, written and cut', (t) => {
   assert.equal(file.EndOfFile, true);
   assert.deepEqual([file.FileRead(0).length, file.LastMethodSuccess], [0, true]);
   assert.deepEqual([file.FileRead(-1).length, file.LastMethodSuccess], [0, false]);
-  assert.ok(file.FileSeek(9, 0) && file.Truncate());
+  assert.ok(file.FileSeek(6, 0) && file.FileReadBd(3, data) && file.Truncate());
+  assert.equal(data.GetBinary().toString(), '0123456789789');
   assert.ok(file.OpenForAppend(at('a')) && file.AppendAnsi('+'));
   file.FileClose();
   assert.equal(fs.readFileSync(at('a'), 'latin1').slice(6), '789+');
@@ -87,7 +91,7 @@ test('blocks and fragments', (t) => {
     fs.writeFileSync(at('xml'), `<items>${items.join('-'.repeat(gap))}</items><item>`);
     file.OpenForRead(at('xml'));
     const found = [];
-    for (let text; text = new StringBuilder(), file.ReadNextFragment(false, '<item>', '</item>', 'utf-8', text) === 1;)
+    while (text.Clear(), file.ReadNextFragment(false, '<item>', '</item>', 'utf-8', text) === 1)
       found.push(text.GetAsString());
     assert.deepEqual(found, items);
     assert.equal(file.ReadNextFragment(true, '<item>', '</item>', 'utf-8', text), 1);
