@@ -2,16 +2,33 @@
 
 #include <functional>
 
-#include "io/IoParams.h"
+#include "io/Handle.h"
+#include "io/Output.h"
 
 namespace quarvel {
 
 class _qvDataSource;
-class _qvOutput;
 
-// Runs a codec from one file to another, which may be the same one. The input is open before anything is written, and
-// the output takes its place only when the codec has succeeded. The monitor's total becomes the input's size.
-bool codeFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log,
-              const std::function<bool(_qvDataSource&, _qvOutput&)>& codec);
+// An open file as an output.
+class HandleOutput final : public _qvOutput {
+public:
+    explicit HandleOutput(QuarvelHandle& file) : m_file(file) {}
+    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
+        return !m_failed && m_file.writeBytes(bytes, count, log);
+    }
+
+private:
+    QuarvelHandle& m_file;
+};
+
+// Run a codec from a file or memory to a file or memory. A file may be both input and output: it is open before
+// anything is written, and the output takes its place only when the codec has succeeded. Likewise memory gets its new
+// content, in place of the old, only then. The monitor's total becomes the input's size.
+using CodecCall = std::function<bool(_qvDataSource&, _qvOutput&)>;
+
+bool codeFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log, const CodecCall& codec);
+bool codeFile(TextView inPath, DataBuffer& out, const _qvIoParams& io, LogBase& log, const CodecCall& codec);
+bool codeMemory(const DataBuffer& in, TextView outPath, const _qvIoParams& io, LogBase& log, const CodecCall& codec);
+bool codeMemory(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log, const CodecCall& codec);
 
 }  // namespace quarvel

@@ -121,6 +121,8 @@ bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBa
 GzipDecoder::GzipDecoder() = default;
 GzipDecoder::~GzipDecoder() = default;
 
+bool GzipDecoder::hasHeader(LogBase& log) const { return !m_first || reportMissing(m_header.part(), log); }
+
 bool GzipDecoder::decode(std::span<const uint8_t>& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     while (!in.empty() && !isEnded()) {
         switch (m_step) {
@@ -194,7 +196,7 @@ static bool decodeSource(GzipDecoder& decoder, _qvDataSource& source, _qvOutput&
         window.keep(bytes);
     }
     if (!window.unread().empty()) source.seekRelative(-int64_t(window.unread().size()), log);
-    return !decoder.isWaitingForHeader() || reportMissing(decoder.missingPart(), log);
+    return decoder.hasHeader(log);
 }
 
 bool unGzipSource(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs) {

@@ -49,9 +49,8 @@ public:
     // no gzip data.
     bool decode(std::span<const uint8_t>& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
     bool isEnded() const { return m_step == Step::ended; }
-    // True while the first header is not complete.
-    bool isWaitingForHeader() const { return m_step == Step::header && m_first; }
-    GzipHeader::Part missingPart() const { return m_header.part(); }
+    // False, with the reason in the log, when the data ended before a first header did.
+    bool hasHeader(LogBase& log) const;
     // True when the members that have begun have all that belongs to them.
     bool isWhole() const { return isEnded() || (m_step == Step::header && !m_first && m_header.length() == 0); }
 

@@ -1,0 +1,213 @@
+#include "compress/api/Compression.h"
+
+#include "api/BinData.h"
+#include "api/StringBuilder.h"
+#include "core/MethodFrame.h"
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+static void logSize(LogBase& log, TextView tag, const DataBuffer& data) {
+    log.LogDataInt64(tag, int64_t(data.getSize()));
+}
+
+ClsCompression::ClsCompression() { m_charset.setByCodePage(codepage::ansi); }
+
+// Properties
+
+void ClsCompression::get_Algorithm(XString& out) const {
+    CritSecExitor lock(*this);
+    out.setFromSbUtf8(m_algorithm);
+}
+
+void ClsCompression::put_Algorithm(const XString& name) {
+    CritSecExitor lock(*this);
+    StringBuffer wanted(name);
+    wanted.trim();
+    wanted.toLowerCase();
+    auto choose = [&](const char* algorithm, QuarvelCompress::Algorithm number) {
+        m_algorithm.setString(algorithm);
+        m_compress.algorithm = number;
+    };
+    if (wanted.equals("deflate")) return choose("deflate", QuarvelCompress::rawDeflate);
+    if (wanted.contains("zlib")) return choose("zlib", QuarvelCompress::zlib);
+    if (wanted.contains("bz")) return choose("bz2", QuarvelCompress::bzip2);
+    if (wanted.contains("none")) return choose("none", QuarvelCompress::none);
+    if (wanted.contains("lz")) return choose("lzw", QuarvelCompress::lzw);
+    choose("ppmd", QuarvelCompress::ppmd);
+}
+
+void ClsCompression::get_Charset(XString& out) const {
+    CritSecExitor lock(*this);
+    out.setFromUtf8(m_charset.getName());
+}
+
+void ClsCompression::put_Charset(const XString& name) {
+    CritSecExitor lock(*this);
+    m_charset.setByName(name);
+}
+
+void ClsCompression::get_EncodingMode(XString& out) const {
+    CritSecExitor lock(*this);
+    m_encode.get_EncodingMode(out);
+}
+
+void ClsCompression::put_EncodingMode(const XString& name) {
+    CritSecExitor lock(*this);
+    m_encode.put_EncodingMode(name);
+}
+
+// Text and bytes
+
+bool ClsCompression::toBytes(const XString& text, DataBuffer& out, LogBase& log) {
+    return prepInputString(m_charset, text, out, false, true, log);
+}
+
+bool ClsCompression::appendCharsetText(const DataBuffer& bytes, XString& out, LogBase& log) {
+    if (bytes.isEmpty()) return true;
+    if (m_charset.getCodePage() == 0) m_charset.setByCodePage(codepage::utf8);
+    const size_t before = out.getSizeUtf8();
+    bytesToTextCp(m_charset.getCodePage(), bytes, out, log);
+    return out.getSizeUtf8() > before || out.appendAnsi(bytes.text());
+}
+
+// Wholes
+
+bool ClsCompression::run(Whole work, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log) {
+    ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
+    DataBuffer result;
+    if (!(m_compress.*work)(in, result, &monitor, log)) return false;
+    monitor.consumeRemaining(log);
+    out.takeDb(result);
+    return true;
+}
+
+bool ClsCompression::CompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressBytes");
+    logSize(frame.log(), "inSize", data);
+    const bool done = run(&QuarvelCompress::compressBytes, data, out, progress, frame.log());
+    logSize(frame.log(), "outSize", out);
+    return frame.finish(done);
+}
+
+bool ClsCompression::CompressBytesENC(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressBytesENC");
+    logSize(frame.log(), "InSize", data);
+    DataBuffer packed;
+    return frame.finish(run(&QuarvelCompress::compressBytes, data, packed, progress, frame.log()) &&
+                        m_encode.encodeBinary(packed, out, false, frame.log()));
+}
+
+bool ClsCompression::CompressString(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressString");
+    DataBuffer bytes;
+    return frame.finish(toBytes(text, bytes, frame.log()) &&
+                        run(&QuarvelCompress::compressBytes, bytes, out, progress, frame.log()));
+}
+
+bool ClsCompression::CompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressStringENC");
+    DataBuffer bytes, packed;
+    return frame.finish(toBytes(text, bytes, frame.log()) &&
+                        run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log()) &&
+                        m_encode.encodeBinary(packed, out, false, frame.log()));
+}
+
+bool ClsCompression::CompressSb(ClsStringBuilder& text, ClsBinData& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressSb");
+    DataBuffer bytes, packed;
+    {
+        CritSecExitor lock(text);
+        if (!toBytes(text.content(), bytes, frame.log())) return frame.finish(false);
+    }
+    if (!run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log())) return frame.finish(false);
+    CritSecExitor lock(out);
+    return frame.finish(out.data().appendDb(packed));
+}
+
+bool ClsCompression::DecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecompressBytes");
+    logSize(frame.log(), "InSize", data);
+    const bool done = run(&QuarvelCompress::decompressBytes, data, out, progress, frame.log());
+    logSize(frame.log(), "OutSize", out);
+    return frame.finish(done);
+}
+
+bool ClsCompression::DecompressBytesENC(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecompressBytesENC");
+    DataBuffer packed;
+    m_encode.decodeString(text, packed, false, frame.log());
+    logSize(frame.log(), "InDecodedBytesLen", packed);
+    return frame.finish(run(&QuarvelCompress::decompressBytes, packed, out, progress, frame.log()));
+}
+
+bool ClsCompression::DecompressString(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecompressString");
+    logSize(frame.log(), "InSize", data);
+    DataBuffer bytes;
+    return frame.finish(run(&QuarvelCompress::decompressBytes, data, bytes, progress, frame.log()) &&
+                        appendCharsetText(bytes, out, frame.log()));
+}
+
+bool ClsCompression::DecompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecompressStringENC");
+    DataBuffer packed, bytes;
+    m_encode.decodeString(text, packed, false, frame.log());
+    logSize(frame.log(), "InDecodedBytesLen", packed);
+    if (!run(&QuarvelCompress::decompressBytes, packed, bytes, progress, frame.log())) return frame.finish(false);
+    logSize(frame.log(), "OutBytesLen", bytes);
+    return frame.finish(appendCharsetText(bytes, out, frame.log()));
+}
+
+bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecompressSb");
+    DataBuffer bytes;
+    {
+        CritSecExitor lock(data);
+        logSize(frame.log(), "InSize", data.data());
+        if (!run(&QuarvelCompress::decompressBytes, data.data(), bytes, progress, frame.log()))
+            return frame.finish(false);
+    }
+    CritSecExitor lock(out);
+    return frame.finish(appendCharsetText(bytes, out.content(), frame.log()));
+}
+
+bool ClsCompression::runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress) {
+    CritSecPairExitor lock(*this, data);
+    MethodFrame frame(*this, method);
+    const bool verbose = frame.log().isVerbose();
+    if (verbose) logSize(frame.log(), "inSize", data.data());
+    const bool done = run(work, data.data(), data.data(), progress, frame.log());
+    if (done && verbose) logSize(frame.log(), "outSize", data.data());
+    return frame.finish(done);
+}
+
+bool ClsCompression::CompressBd(ClsBinData& data, ProgressEvent* progress) {
+    return runBinData("CompressBd", &QuarvelCompress::compressBytes, data, progress);
+}
+
+bool ClsCompression::DecompressBd(ClsBinData& data, ProgressEvent* progress) {
+    return runBinData("DecompressBd", &QuarvelCompress::decompressBytes, data, progress);
+}
+
+bool ClsCompression::runFile(TextView method, WholeFile work, const XString& inPath, const XString& outPath,
+                             ProgressEvent* progress) {
+    MethodFrame frame(*this, method);
+    frame.log().LogDataX("InFilename", inPath);
+    frame.log().LogDataX("OutFilename", outPath);
+    ProgressMonitor monitor(*this, progress);
+    const uint32_t start = platform::tickCount();
+    const bool done = (m_compress.*work)(inPath, outPath, &monitor, frame.log());
+    frame.log().LogElapsedMs("compressTime", start);
+    return frame.finish(done);
+}
+
+bool ClsCompression::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
+    return runFile("CompressFile", &QuarvelCompress::compressFile, inPath, outPath, progress);
+}
+
+bool ClsCompression::DecompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
+    return runFile("DecompressFile", &QuarvelCompress::decompressFile, inPath, outPath, progress);
+}
+
+}  // namespace quarvel

@@ -1,0 +1,275 @@
+#include <algorithm>
+
+#include "compress/api/Compression.h"
+#include "core/MethodFrame.h"
+#include "text/WholeCharacters.h"
+
+namespace quarvel {
+
+namespace {
+
+enum EncodingId {
+    base64 = 1,
+    hex = 3,
+    modBase64 = 10,
+    fingerprint = 18,
+    base64url = 20,
+    base64Mime = 24,
+    hexLower = 25
+};
+
+// How many characters of an encoding stand for whole bytes together; 0 for one whose texts are taken by themselves.
+size_t groupLength(int encodingId) {
+    switch (encodingId) {
+        case base64:
+        case base64Mime:
+        case base64url:
+        case modBase64:
+            return 4;
+        case hex:
+        case hexLower:
+        case fingerprint:
+            return 2;
+        default:
+            return 0;
+    }
+}
+
+bool isInAlphabet(char c, size_t group) {
+    const bool digit = c >= '0' && c <= '9', letter = (c | 0x20) >= 'a' && (c | 0x20) <= (group == 2 ? 'f' : 'z');
+    return digit || letter || (group == 4 && (c == '+' || c == '/' || c == '-' || c == '_' || c == '='));
+}
+
+}  // namespace
+
+bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
+                                   LogBase& log) {
+    ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
+    const _qvIoParams io(&monitor);
+    const bool done = phase == Phase::begin  ? m_compress.beginCompress(in, out, io, log)
+                      : phase == Phase::more ? m_compress.moreCompress(in, out, io, log)
+                                             : m_compress.endCompress(out, io, log);
+    if (done)
+        monitor.consumeRemaining(log);
+    else
+        out.clear();
+    return done;
+}
+
+bool ClsCompression::decompressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
+                                     LogBase& log) {
+    ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
+    const _qvIoParams io(&monitor);
+    bool done;
+    if (phase == Phase::begin)
+        done = m_compress.beginDecompress(in, out, io, log);
+    else
+        done = (in.isEmpty() && phase == Phase::end) || m_compress.moreDecompress(in, out, io, log);
+    if (phase == Phase::end) done = m_compress.endDecompress(out, io, log) && done;
+    if (done)
+        monitor.consumeRemaining(log);
+    else
+        out.clear();
+    return done;
+}
+
+// Encoded text
+
+// Only groups of three bytes become text before the end, so that the texts together are one.
+void ClsCompression::encodeCarrying(Phase phase, const DataBuffer& bytes, XString& out, LogBase& log) {
+    if (groupLength(m_encode.getEncodingId()) != 4) {
+        m_encode.encodeBinary(bytes, out, false, log);
+        return;
+    }
+    m_bytesToEncode.appendDb(bytes);
+    const size_t count = m_bytesToEncode.getSize();
+    DataBuffer ready;
+    ready.append(m_bytesToEncode.bytes().first(phase == Phase::end ? count : count - count % 3));
+    m_bytesToEncode.removeHead(ready.getSize());
+    if (!ready.isEmpty()) m_encode.encodeBinary(ready, out, false, log);
+}
+
+void ClsCompression::decodeCarrying(Phase phase, const XString& text, DataBuffer& out, LogBase& log) {
+    const size_t group = groupLength(m_encode.getEncodingId());
+    if (group == 0) {
+        if (!text.isEmpty()) m_encode.decodeString(text, out, false, log);
+        return;
+    }
+    std::string waiting(m_textToDecode.view());
+    std::copy_if(text.view().begin(), text.view().end(), std::back_inserter(waiting),
+                 [&](char c) { return isInAlphabet(c, group); });
+    const size_t ready = phase == Phase::end ? waiting.size() : waiting.size() - waiting.size() % group;
+    m_textToDecode.setString(std::string_view(waiting).substr(ready));
+    if (ready) m_encode.decodeString(TextView(waiting.data(), ready), out, false, log);
+}
+
+// The forms of a piece
+
+bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const DataBuffer& in, DataBuffer& out,
+                                        ProgressEvent* progress) {
+    MethodFrame frame(*this, method);
+    if (phase == Phase::begin) m_bytesToEncode.clear();
+    if (phase != Phase::end) frame.log().LogDataInt64("InSize", int64_t(in.getSize()));
+    const bool done = compressPiece(phase, in, out, progress, frame.log());
+    if (phase == Phase::begin) frame.log().LogDataInt64("OutSize", int64_t(out.getSize()));
+    return frame.finish(done);
+}
+
+bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const DataBuffer& in, XString& out,
+                                        ProgressEvent* progress) {
+    MethodFrame frame(*this, method);
+    if (phase == Phase::begin) m_bytesToEncode.clear();
+    if (phase != Phase::end) frame.log().LogDataInt64("InSize", int64_t(in.getSize()));
+    DataBuffer packed;
+    if (!compressPiece(phase, in, packed, progress, frame.log())) return frame.finish(false);
+    encodeCarrying(phase, packed, out, frame.log());
+    return frame.finish(true);
+}
+
+template <class Out>
+bool ClsCompression::compressTextPiece(TextView method, Phase phase, const XString& text, Out& out,
+                                       ProgressEvent* progress) {
+    MethodFrame frame(*this, method);
+    if (phase == Phase::begin) m_bytesToEncode.clear();
+    DataBuffer bytes, packed;
+    if (!toBytes(text, bytes, frame.log()) || !compressPiece(phase, bytes, packed, progress, frame.log()))
+        return frame.finish(false);
+    if constexpr (std::is_same_v<Out, XString>)
+        encodeCarrying(phase, packed, out, frame.log());
+    else
+        out.takeDb(packed);
+    return frame.finish(true);
+}
+
+template <class In, class Out>
+bool ClsCompression::decompressAnyPiece(TextView method, Phase phase, const In& in, Out& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, method);
+    LogBase& log = frame.log();
+    if (phase == Phase::begin) {
+        m_textToDecode.clear();
+        m_unfinishedCharacter.clear();
+    }
+    DataBuffer packed, bytes;
+    if constexpr (std::is_same_v<In, XString>) {
+        decodeCarrying(phase, in, packed, log);
+        if (phase != Phase::end) log.LogDataInt64("InDecodedBytesLen", int64_t(packed.getSize()));
+    } else {
+        packed.borrowData(in.bytes());
+        if (phase != Phase::end) log.LogDataInt64("InSize", int64_t(packed.getSize()));
+    }
+    if (!decompressPiece(phase, packed, bytes, progress, log)) return frame.finish(false);
+    if constexpr (std::is_same_v<Out, DataBuffer>) {
+        out.takeDb(bytes);
+        return frame.finish(true);
+    } else {
+        m_unfinishedCharacter.appendDb(bytes);
+        const size_t whole = phase == Phase::end
+                                 ? m_unfinishedCharacter.getSize()
+                                 : wholeCharacters(m_charset.getCodePage() ? m_charset.getCodePage() : codepage::utf8,
+                                                   m_unfinishedCharacter.bytes());
+        bytes.clear();
+        bytes.append(m_unfinishedCharacter.bytes().first(whole));
+        m_unfinishedCharacter.removeHead(whole);
+        return frame.finish(appendCharsetText(bytes, out, log));
+    }
+}
+
+// The members
+
+bool ClsCompression::BeginCompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    return compressBytesPiece("BeginCompressBytes", Phase::begin, data, out, progress);
+}
+
+bool ClsCompression::MoreCompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    return compressBytesPiece("MoreCompressBytes", Phase::more, data, out, progress);
+}
+
+bool ClsCompression::EndCompressBytes(DataBuffer& out, ProgressEvent* progress) {
+    return compressBytesPiece("EndCompressBytes", Phase::end, DataBuffer(), out, progress);
+}
+
+bool ClsCompression::BeginCompressBytesENC(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    return compressBytesPiece("BeginCompressBytesENC", Phase::begin, data, out, progress);
+}
+
+bool ClsCompression::MoreCompressBytesENC(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    return compressBytesPiece("MoreCompressBytesENC", Phase::more, data, out, progress);
+}
+
+bool ClsCompression::EndCompressBytesENC(XString& out, ProgressEvent* progress) {
+    return compressBytesPiece("EndCompressBytesENC", Phase::end, DataBuffer(), out, progress);
+}
+
+bool ClsCompression::BeginCompressString(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    return compressTextPiece("BeginCompressString", Phase::begin, text, out, progress);
+}
+
+bool ClsCompression::MoreCompressString(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    return compressTextPiece("MoreCompressString", Phase::more, text, out, progress);
+}
+
+bool ClsCompression::EndCompressString(DataBuffer& out, ProgressEvent* progress) {
+    return compressTextPiece("EndCompressString", Phase::end, XString(), out, progress);
+}
+
+bool ClsCompression::BeginCompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    return compressTextPiece("BeginCompressStringENC", Phase::begin, text, out, progress);
+}
+
+bool ClsCompression::MoreCompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    return compressTextPiece("MoreCompressStringENC", Phase::more, text, out, progress);
+}
+
+bool ClsCompression::EndCompressStringENC(XString& out, ProgressEvent* progress) {
+    return compressTextPiece("EndCompressStringENC", Phase::end, XString(), out, progress);
+}
+
+bool ClsCompression::BeginDecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("BeginDecompressBytes", Phase::begin, data, out, progress);
+}
+
+bool ClsCompression::MoreDecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("MoreDecompressBytes", Phase::more, data, out, progress);
+}
+
+bool ClsCompression::EndDecompressBytes(DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("EndDecompressBytes", Phase::end, XString(), out, progress);
+}
+
+bool ClsCompression::BeginDecompressBytesENC(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("BeginDecompressBytesENC", Phase::begin, text, out, progress);
+}
+
+bool ClsCompression::MoreDecompressBytesENC(const XString& text, DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("MoreDecompressBytesENC", Phase::more, text, out, progress);
+}
+
+bool ClsCompression::EndDecompressBytesENC(DataBuffer& out, ProgressEvent* progress) {
+    return decompressAnyPiece("EndDecompressBytesENC", Phase::end, XString(), out, progress);
+}
+
+bool ClsCompression::BeginDecompressString(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("BeginDecompressString", Phase::begin, data, out, progress);
+}
+
+bool ClsCompression::MoreDecompressString(const DataBuffer& data, XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("MoreDecompressString", Phase::more, data, out, progress);
+}
+
+bool ClsCompression::EndDecompressString(XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("EndDecompressString", Phase::end, XString(), out, progress);
+}
+
+bool ClsCompression::BeginDecompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("BeginDecompressStringENC", Phase::begin, text, out, progress);
+}
+
+bool ClsCompression::MoreDecompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("MoreDecompressStringENC", Phase::more, text, out, progress);
+}
+
+bool ClsCompression::EndDecompressStringENC(XString& out, ProgressEvent* progress) {
+    return decompressAnyPiece("EndDecompressStringENC", Phase::end, XString(), out, progress);
+}
+
+}  // namespace quarvel

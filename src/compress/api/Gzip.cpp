@@ -1,0 +1,210 @@
+#include "compress/api/Gzip.h"
+
+#include "api/BinData.h"
+#include "api/DateTime.h"
+#include "compress/FileCodec.h"
+#include "compress/Gzip.h"
+#include "core/MethodFrame.h"
+#include "io/DataSource.h"
+#include "io/FileInfo.h"
+#include "io/FileSys.h"
+#include "text/Encode.h"
+
+namespace quarvel {
+
+// Properties
+
+void ClsGzip::get_Comment(XString& out) const {
+    CritSecExitor lock(*this);
+    out = m_comment;
+}
+
+void ClsGzip::put_Comment(const XString& comment) {
+    CritSecExitor lock(*this);
+    m_comment = comment;
+}
+
+void ClsGzip::get_ExtraData(DataBuffer& out) const {
+    CritSecExitor lock(*this);
+    out.copyFrom(m_extraData);
+}
+
+void ClsGzip::put_ExtraData(const DataBuffer& data) {
+    CritSecExitor lock(*this);
+    m_extraData.copyFrom(data);
+}
+
+void ClsGzip::get_Filename(XString& out) const {
+    CritSecExitor lock(*this);
+    out = m_filename;
+}
+
+void ClsGzip::put_Filename(const XString& name) {
+    CritSecExitor lock(*this);
+    m_filename = name;
+}
+
+QuarvelSysTime ClsGzip::localModTime() const {
+    QuarvelSysTime time;
+    m_lastMod.toSystemTime(time);
+    time.toLocalTime();
+    return time;
+}
+
+void ClsGzip::get_LastModStr(XString& out) const {
+    CritSecExitor lock(*this);
+    localModTime().getRfc822StringX(out);
+}
+
+void ClsGzip::put_LastModStr(const XString& date) {
+    ContextFrame frame(*this, "put_LastModStr");
+    QuarvelSysTime time;
+    time.setFromRfc822String(date, frame.log());
+    time.toFileTime64(m_lastMod);
+    m_hasLastMod = true;
+}
+
+Ref<ClsDateTime> ClsGzip::GetDt() {
+    ContextFrame frame(*this, "GetDt");
+    auto time = makeRef<ClsDateTime>();
+    time->setFromSysTime(localModTime());
+    return time;
+}
+
+bool ClsGzip::SetDt(ClsDateTime& time) {
+    ContextFrame frame(*this, "SetDt");
+    time.toFileTime64(m_lastMod);
+    return m_hasLastMod = true;
+}
+
+// Compressing
+
+bool ClsGzip::gzipToOutput(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
+    return gzipSource(source, m_level, output, m_filename, m_hasLastMod, m_lastMod, m_extraData, m_comment, io, log);
+}
+
+void ClsGzip::takeModTime(const XString& path, LogBase& log) {
+    qvFileInfo info;
+    m_hasLastMod = info.loadFileInfoUtf8(path, log);
+    m_lastMod = m_hasLastMod ? info.lastModified : FileTime64();
+}
+
+bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, const XString& outPath,
+                             ProgressEvent* progress, LogBase& log) {
+    XString target(outPath);
+    if (FileSys::isDirectory(outPath, nullptr, log)) {
+        XString name;
+        FileSys::getFilenamePart(inPath, name);
+        name.appendUtf8(".gz");
+        FileSys::combineDirAndFilename(outPath, name, target);
+    }
+    takeModTime(inPath, log);
+    m_filename = storedName;
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    return codeFile(inPath, target, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return gzipToOutput(in, out, io, log); });
+}
+
+bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressFile");
+    frame.log().LogDataX("inPath", inPath);
+    frame.log().LogDataX("outPath", outPath);
+    XString name;
+    FileSys::getFilenamePart(inPath, name);
+    return frame.finish(compressFileTo(inPath, name, outPath, progress, frame.log()));
+}
+
+bool ClsGzip::CompressFile2(const XString& inPath, const XString& storedName, const XString& outPath,
+                            ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressFile2");
+    return frame.finish(compressFileTo(inPath, storedName, outPath, progress, frame.log()));
+}
+
+bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressFileToMem");
+    takeModTime(inPath, frame.log());
+    FileSys::getFilenamePart(inPath, m_filename);
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    return frame.finish(codeFile(inPath, out, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+        return gzipToOutput(in, output, io, frame.log());
+    }));
+}
+
+bool ClsGzip::CompressMemory(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressMemory");
+    frame.log().LogDataInt64("inSize", int64_t(data.getSize()));
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    const bool done = codeMemory(data, out, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+        return gzipToOutput(in, output, io, frame.log());
+    });
+    frame.log().LogDataInt64("outSize", int64_t(out.getSize()));
+    return frame.finish(done);
+}
+
+bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* progress) {
+    CritSecPairExitor lock(*this, data);
+    MethodFrame frame(*this, "CompressBd");
+    frame.log().LogDataInt64("inSize", int64_t(data.data().getSize()));
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    const bool done = codeMemory(data.data(), data.data(), io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+        return gzipToOutput(in, output, io, frame.log());
+    });
+    if (done) frame.log().LogDataInt64("outSize", int64_t(data.data().getSize()));
+    return frame.finish(done);
+}
+
+bool ClsGzip::CompressMemToFile(const DataBuffer& data, const XString& outPath, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressMemToFile");
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    return frame.finish(codeMemory(data, outPath, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+        return gzipToOutput(in, output, io, frame.log());
+    }));
+}
+
+bool ClsGzip::compressText(const XString& text, const XString& charset, DataBuffer& out, const _qvIoParams& io,
+                           LogBase& log) {
+    DataBuffer bytes;
+    return convertToBytesByCharsetName(charset, text, bytes, false, log) &&
+           codeMemory(bytes, out, io, log,
+                      [&](_qvDataSource& in, _qvOutput& output) { return gzipToOutput(in, output, io, log); });
+}
+
+bool ClsGzip::CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressString");
+    ProgressMonitor monitor(*this, progress);
+    return frame.finish(compressText(text, charset, out, &monitor, frame.log()));
+}
+
+bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath,
+                                   ProgressEvent* progress) {
+    MethodFrame frame(*this, "CompressStringToFile");
+    ProgressMonitor monitor(*this, progress);
+    const _qvIoParams io(&monitor);
+    DataBuffer bytes;
+    return frame.finish(convertToBytesByCharsetName(charset, text, bytes, false, frame.log()) &&
+                        codeMemory(bytes, outPath, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+                            return gzipToOutput(in, output, io, frame.log());
+                        }));
+}
+
+bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
+    MethodFrame frame(*this, "CompressStringENC");
+    LogBase& log = frame.log();
+    LogContextExitor context(log, "compressStringENC");
+    log.LogDataX("charset", charset);
+    log.LogDataX("encoding", encoding);
+    log.LogDataInt64("inStringLen", int64_t(text.getSizeUtf8()));
+    DataBuffer packed;
+    if (!compressText(text, charset, packed, {}, log)) return frame.finish(false);
+    log.LogDataInt64("gzipOutNumBytes", int64_t(packed.getSize()));
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return frame.finish(encode.encodeBinary(packed, out, false, log));
+}
+
+}  // namespace quarvel
