@@ -239,6 +239,17 @@ bool EncodingConvert::convert(int from, int to, Bytes bytes, DataBuffer& out, Lo
     return converted && !ragged && !(strict && m_hadErrors);
 }
 
+bool EncodingConvert::canConvert(int from, int to) {
+    auto isCharset = [](int codePage) {
+        constexpr int computed[] = {codepage::utf8,  codepage::utf16,   codepage::utf16BE,
+                                    codepage::utf32, codepage::utf32BE, codepage::utf7,
+                                    codepage::gsm,   macArabic,         korean2022};
+        return isJapanese2022(codePage) || findCodePage(codePage) ||
+               std::find(std::begin(computed), std::end(computed), normalized(codePage)) != std::end(computed);
+    };
+    return from == 0 || to == 0 || from == to || (isCharset(from) && isCharset(to));
+}
+
 bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t count, DataBuffer& out, LogBase& log) {
     m_hadErrors = false;
     if (!data || count == 0) return true;

@@ -29,6 +29,8 @@ public:
     bool hadErrors() const { return m_hadErrors; }
 
     bool EncConvert(int fromCodePage, int toCodePage, const void* bytes, size_t count, DataBuffer& out, LogBase& log);
+    // Whether there is a converter at all.
+    static bool canConvert(int fromCodePage, int toCodePage);
     // The same, with the target's byte-order mark in front.
     bool EncConvertWithBom(int fromCodePage, int toCodePage, const void* bytes, size_t count, DataBuffer& out,
                            LogBase& log);

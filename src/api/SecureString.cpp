@@ -1,0 +1,150 @@
+#include "api/SecureString.h"
+
+#include "api/StringBuilder.h"
+#include "core/MethodFrame.h"
+#include "crypto/cipher/XorBytes.h"
+#include "crypto/hash/HashDispatch.h"
+#include "text/Encode.h"
+
+namespace quarvel {
+
+namespace {
+
+struct SecureBytes : DataBuffer {
+    SecureBytes() { setSecure(true); }
+};
+struct SecureText : XString {
+    SecureText() { setSecure(true); }
+};
+
+bool areEqual(const DataBuffer& a, const DataBuffer& b) {
+    return a.getSize() == b.getSize() && equalInConstantTime(a.getData(), b.getData(), a.getSize());
+}
+
+}  // namespace
+
+ClsSecureString::ClsSecureString() {
+    m_key.setSecure(true);
+    m_hash.setSecure(true);
+}
+
+bool ClsSecureString::getSecureString(XString& out, LogBase& log) {
+    CritSecExitor lock(*this);
+    out.setSecure(true);
+    out.clear();
+    return m_text.isEmpty() || m_text.getSecString(m_key, out, log);
+}
+
+bool ClsSecureString::getSecData(DataBuffer& out, LogBase& log) {
+    CritSecExitor lock(*this);
+    out.setSecure(true);
+    out.clear();
+    return m_text.isEmpty() || m_text.getSecData(m_key, out, log);
+}
+
+void ClsSecureString::updateHash(const DataBuffer& text) {
+    m_hash.secureClear();
+    if (m_hashId) doHashToDb(text.getData(), text.getSize(), m_hashId, m_hash);
+}
+
+bool ClsSecureString::store(const XString& text, LogBase& log) {
+    if (!m_text.setSecString(m_key, text, log)) return false;
+    SecureBytes bytes;
+    bytes.appendStr(text);
+    updateHash(bytes);
+    return true;
+}
+
+bool ClsSecureString::appendStr(TextView text, LogBase& log) {
+    CritSecExitor lock(*this);
+    if (m_readOnly) {
+        log.LogError("Cannot append because the secure string is marked as read-only.");
+        return false;
+    }
+    SecureText whole;
+    return getSecureString(whole, log) && whole.appendUtf8(text) && store(whole, log);
+}
+
+void ClsSecureString::get_MaintainHash(XString& out) const {
+    CritSecExitor lock(*this);
+    out.setFromUtf8(m_hashName);
+}
+
+void ClsSecureString::put_MaintainHash(const XString& name) {
+    CritSecExitor lock(*this);
+    m_hashName.setString(name);
+    m_hashName.trim();
+    m_hashId = m_hashName.isEmpty() ? 0 : hashNameToIdLenient(m_hashName);
+    SecureBytes text;
+    LogNull none;
+    getSecData(text, none);
+    updateHash(text);
+}
+
+bool ClsSecureString::Access(XString& out) {
+    ContextFrame frame(*this, "Access");
+    return getSecureString(out, frame.log());
+}
+
+bool ClsSecureString::Append(const XString& text) {
+    ContextFrame frame(*this, "Append");
+    bool appended = text.isEmpty() || appendStr(text, frame.log());
+    const_cast<XString&>(text).secureClear();  // a copy that was made for this call
+    return appended;
+}
+
+bool ClsSecureString::AppendSb(ClsStringBuilder& text) {
+    CritSecPairExitor locks(*this, text);
+    ContextFrame frame(*this, "AppendSb");
+    return text.content().isEmpty() || appendStr(text.content(), frame.log());
+}
+
+bool ClsSecureString::AppendSecure(ClsSecureString& text) {
+    CritSecPairExitor locks(*this, text);
+    ContextFrame frame(*this, "AppendSecure");
+    SecureText plain;
+    return text.getSecureString(plain, frame.log()) && (plain.isEmpty() || appendStr(plain, frame.log()));
+}
+
+bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
+    ContextFrame frame(*this, "HashVal");
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return encode.encodeBinary(m_hash, out, false, frame.log());
+}
+
+bool ClsSecureString::LoadFile(const XString& path, const XString& charset) {
+    ContextFrame frame(*this, "LoadFile");
+    SecureText text;
+    return frame.finish(text.loadFileCharset(path, charset, frame.log()) && store(text, frame.log()));
+}
+
+bool ClsSecureString::SecStrEquals(ClsSecureString& other) {
+    CritSecPairExitor locks(*this, other);
+    ContextFrame frame(*this, "SecStrEquals");
+    SecureBytes own, others;
+    return getSecData(own, frame.log()) && other.getSecData(others, frame.log()) && areEqual(own, others);
+}
+
+bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {
+    ContextFrame frame(*this, "VerifyHash");
+    _qvLogger& log = frame.log();
+    if (!m_hashId) {
+        log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
+        return false;
+    }
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    SecureBytes bytes;
+    if (!encode.decodeString(hash, bytes, false, log)) {
+        log.LogDataX("hashVal", hash);
+        log.LogDataX("encoding", encoding);
+        log.LogError("Decoding failed.");
+        return false;
+    }
+    if (areEqual(bytes, m_hash)) return true;
+    log.LogError("Hashes not equal.");
+    return false;
+}
+
+}  // namespace quarvel

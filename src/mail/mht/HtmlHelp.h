@@ -1,0 +1,33 @@
+#pragma once
+
+#include "core/StringBuffer.h"
+
+namespace quarvel {
+
+class DataBuffer;
+class LogBase;
+
+// What the META tags of an HTML document say of its charset, and documents in another charset. Documents are texts
+// here, never trees.
+class _qvHtmlHelp {
+public:
+    // One tag in a regular form: <name attribute="value" word>. Empty when there is no tag.
+    static void cleanTag(TextView tag, StringBuffer& out);
+    // The value of an attribute in quotes, trimmed, with '/' for '\'. Empty without one.
+    static void getAttributeValue(TextView tag, TextView name, StringBuffer& out);
+
+    // The charset that a document declares, or none. UTF-16 and UTF-32 count only where nothing else is named, since
+    // a text in which the name can be read is in neither.
+    static void getCharset(TextView html, StringBuffer& out);
+    static void getMetaCharset(TextView html, StringBuffer& out, bool& sawWide);
+
+    // Makes sure of <html>, <head> and <body>; true when anything was missing.
+    static bool ensureHtmlHeadBody(StringBuffer& html);
+    static void removeCharsetMeta(StringBuffer& html, LogBase& log);
+    static void addCharsetMetaTag(StringBuffer& html, TextView charset, LogBase& log);
+    // Converts a document, which says so afterwards, and gives the charset that it was in.
+    static bool convertHtml(DataBuffer& html, TextView toCharset, TextView defaultFromCharset,
+                            StringBuffer& fromCharset, LogBase& log);
+};
+
+}  // namespace quarvel

@@ -1,0 +1,86 @@
+#include "text/PiecewiseConversion.h"
+
+#include <algorithm>
+
+#include "text/CodePages.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr uint8_t escape = 0x1B, shiftOut = 0x0E, shiftIn = 0x0F;
+
+bool isIso2022(int codePage) { return codePage >= 50220 && codePage <= 50229; }
+
+}  // namespace
+
+// How much of the text stands for itself.
+size_t PiecewiseConversion::finishedBytes() const {
+    const uint8_t* text = m_text.getData();
+    const size_t size = m_text.getSize();
+    switch (m_from) {
+        case codepage::utf8: {
+            size_t lead = size;
+            while (lead > 0 && size - lead < 3 && (text[lead - 1] & 0xC0) == 0x80) --lead;
+            if (lead == 0 || text[lead - 1] < 0xC0) return size;
+            size_t length = text[lead - 1] < 0xE0 ? 2 : text[lead - 1] < 0xF0 ? 3 : 4;
+            return size - (lead - 1) < length ? lead - 1 : size;
+        }
+        case codepage::utf16:
+        case codepage::utf16BE: {
+            size_t whole = size & ~size_t(1);
+            bool highSurrogate = whole && (text[whole - (m_from == codepage::utf16 ? 1 : 2)] & 0xFC) == 0xD8;
+            return highSurrogate ? whole - 2 : whole;
+        }
+        case codepage::utf32:
+        case codepage::utf32BE:
+        case 65005:
+        case 65006:
+            return size & ~size_t(3);
+    }
+    const CodePage* page = findCodePage(m_from);
+    if (page && !page->hasPairs) return size;
+    // No character of several bytes holds one of these, unless an escape stands before it.
+    for (size_t i = size; i > m_searched; --i)
+        if (text[i - 1] <= ' ' && text[i - 1] != escape && (i < 2 || text[i - 2] != escape)) return i;
+    return 0;
+}
+
+// What holds from an escape sequence on is said again at the start of what follows.
+void PiecewiseConversion::keepModes(std::span<const uint8_t> finished) {
+    DataBuffer modes;
+    auto rend = finished.rend();
+    auto sequence = std::find(finished.rbegin(), rend, escape);
+    if (sequence != rend) {
+        const uint8_t* start = &*sequence;
+        size_t length = 3 + (finished.data() + finished.size() - start > 3 && start[1] == '$' &&
+                             (start[2] == '(' || start[2] == ')'));
+        modes.append(start, std::min(length, size_t(finished.data() + finished.size() - start)));
+    }
+    auto shift = std::find_if(finished.rbegin(), rend, [](uint8_t b) { return b == shiftOut || b == shiftIn; });
+    if (shift != rend && *shift == shiftOut) modes.appendChar(shiftOut);
+    modes.append(m_text.getData() + finished.size(), m_text.getSize() - finished.size());
+    m_text.takeDb(modes);
+}
+
+bool PiecewiseConversion::convert(std::span<const uint8_t> piece, bool last, DataBuffer& out, LogBase& log) {
+    m_text.append(piece);
+    if (!m_started && (m_text.getSize() >= 2 || last)) {
+        // The mark at the start says the byte order of all that follows.
+        bool utf16 = m_from == codepage::utf16 || m_from == codepage::utf16BE;
+        if (utf16 && m_text.beginsWith("\xFE\xFF", 2)) m_from = codepage::utf16BE;
+        if (utf16 && m_text.beginsWith("\xFF\xFE", 2)) m_from = codepage::utf16;
+        m_started = true;
+    }
+    const size_t finished = last ? m_text.getSize() : finishedBytes();
+    m_searched = finished ? 0 : m_text.getSize();
+    if (!finished) return true;
+    bool converted = m_convert.EncConvert(m_from, m_to, m_text.getData(), finished, out, log);
+    if (isIso2022(m_from))
+        keepModes({m_text.getData(), finished});
+    else
+        m_text.removeHead(finished);
+    return converted;
+}
+
+}  // namespace quarvel
