@@ -1,7 +1,11 @@
 // Numbers and hexadecimal: how a StringBuffer writes and reads them.
 
+#include <emmintrin.h>
+
+#include <array>
 #include <charconv>
 #include <cstdlib>
+#include <cstring>
 
 #include "core/DataBuffer.h"
 #include "core/StringBuffer.h"
@@ -20,7 +24,7 @@ bool appendDecimal(StringBuffer& out, T value) {
     return out.append({text, size_t(end - text)});
 }
 
-int hexDigit(uint8_t c) {
+constexpr int hexDigit(uint8_t c) {
     if (c >= '0' && c <= '9') return c - '0';
     c |= 0x20;
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
@@ -42,15 +46,62 @@ bool StringBuffer::appendHex(uint32_t value, bool lowercase, int width) {
     return true;
 }
 
+namespace {
+
+// Both digits of every byte, and every digit's value.
+constexpr auto digitPairs = [] {
+    std::array<std::array<char, 2>, 256> pairs{};
+    for (size_t i = 0; i < 256; ++i) pairs[i] = {upperDigits[i >> 4], upperDigits[i & 15]};
+    return pairs;
+}();
+constexpr auto digitValues = [] {
+    std::array<int8_t, 256> values{};
+    for (int i = 0; i < 256; ++i) values[size_t(i)] = int8_t(hexDigit(uint8_t(i)));
+    return values;
+}();
+
+// 16 bytes become 32 digits at a time; gives how many it did.
+size_t encodeHexWide(const uint8_t* bytes, size_t count, uint8_t* to) {
+    const __m128i low = _mm_set1_epi8(15), nine = _mm_set1_epi8(9), zero = _mm_set1_epi8('0');
+    auto digits = [&](__m128i values) {
+        __m128i letters = _mm_and_si128(_mm_cmpgt_epi8(values, nine), _mm_set1_epi8('A' - '9' - 1));
+        return _mm_add_epi8(_mm_add_epi8(values, zero), letters);
+    };
+    size_t done = 0;
+    for (; done + 16 <= count; done += 16, to += 32) {
+        __m128i in = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + done));
+        __m128i first = digits(_mm_and_si128(_mm_srli_epi16(in, 4), low)), second = digits(_mm_and_si128(in, low));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_unpacklo_epi8(first, second));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 16), _mm_unpackhi_epi8(first, second));
+    }
+    return done;
+}
+
+// Pairs of digits without anything between them; false at anything else.
+bool decodeHexPairs(std::string_view hex, uint8_t* to) {
+    if (hex.size() % 2) return false;
+    auto from = reinterpret_cast<const uint8_t*>(hex.data());
+    for (size_t i = 0; i < hex.size() / 2; ++i) {
+        int value = digitValues[from[2 * i]] * 16 | digitValues[from[2 * i + 1]];
+        if (value < 0) return false;
+        to[i] = uint8_t(value);
+    }
+    return true;
+}
+
+}  // namespace
+
 bool StringBuffer::appendHexBytes(const void* bytes, size_t count, bool spaceBefore) {
     if (!bytes) return true;
     auto from = static_cast<const uint8_t*>(bytes);
     size_t each = spaceBefore ? 3 : 2;
     uint8_t* to = m_store.makeRoom(count * each);
-    for (size_t i = 0; i < count; ++i) {
+    size_t done = spaceBefore ? 0 : encodeHexWide(from, count, to);
+    to += 2 * done;
+    for (size_t i = done; i < count; ++i) {
         if (spaceBefore) *to++ = ' ';
-        *to++ = upperDigits[from[i] >> 4];
-        *to++ = upperDigits[from[i] & 15];
+        std::memcpy(to, digitPairs[from[i]].data(), 2);
+        to += 2;
     }
     m_store.setSize(getSize() + count * each);
     return true;
@@ -112,6 +163,10 @@ bool StringBuffer::hexDecodeToDb(TextView text, DataBuffer& out) {
     std::string_view hex = text;
     hex.remove_prefix(std::min(hex.find_first_not_of(" \t\r\n"), hex.size()));
     if (hex.starts_with("0x") || hex.starts_with("0X")) hex.remove_prefix(2);
+    if (decodeHexPairs(hex, out.getAppendPtr(hex.size() / 2))) {
+        out.addToSize(hex.size() / 2);
+        return true;
+    }
     size_t digits = 0;
     for (char c : hex) {
         if (hexDigit(uint8_t(c)) >= 0)

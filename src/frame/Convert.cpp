@@ -75,10 +75,27 @@ bool readDate(Isolate* isolate, Local<Value> value, Arguments& arguments) {
     return true;
 }
 
-MaybeLocal<Value> makeText(Isolate* isolate, const XString& text) {
-    constexpr size_t limit = String::kMaxLength;
+// A long text that JavaScript reads where it stands.
+class HandedOverText final : public String::ExternalOneByteStringResource {
+public:
+    explicit HandedOverText(XString text) : m_text(std::move(text)) {}
+    const char* data() const override { return m_text.getUtf8(); }
+    size_t length() const override { return m_text.getSizeUtf8(); }
+
+private:
+    XString m_text;
+};
+
+MaybeLocal<Value> makeText(Isolate* isolate, XString& text) {
+    constexpr size_t limit = String::kMaxLength, worthHandingOver = 65536;
     size_t size = text.getSizeUtf8();
     if (size <= limit && text.is7bit()) {
+        if (size >= worthHandingOver) {
+            auto resource = std::make_unique<HandedOverText>(std::move(text));
+            auto made = String::NewExternalOneByte(isolate, resource.get());
+            if (!made.IsEmpty()) resource.release();  // the string deletes it
+            return made.FromMaybe(Local<String>());
+        }
         auto bytes = reinterpret_cast<const uint8_t*>(text.getUtf8());
         return String::NewFromOneByte(isolate, bytes, NewStringType::kNormal, int(size)).FromMaybe(Local<String>());
     }
