@@ -56,6 +56,7 @@ void appendText(DataBuffer& out, const XString& text) { out.append(text.getUtf8(
 
 bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
                      const DataBuffer& extra, const XString& comment, LogBase& log) {
+    if (extra.getSize() > 0xFFFF) return reportError(log, "The extra data are longer than 65535 bytes.");
     const auto extraSize = uint16_t(extra.getSize());
     const bool hasName = *fileName.getUtf8(), hasComment = *comment.getUtf8();
     if (!includeModTime && log.isVerbose()) log.LogInfo("Not including file last-mod time in Gzip");
@@ -87,7 +88,7 @@ bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XStri
                 LogBase& log) {
     LogContextExitor context(log, "gzipSource");
     DataBuffer frame;
-    buildGzipHeader(frame, fileName, includeModTime, modTime, extra, comment, log);
+    if (!buildGzipHeader(frame, fileName, includeModTime, modTime, extra, comment, log)) return false;
     if (!output.writeDb(frame, io, log)) return reportError(log, "Failed to write gzip header to output");
     uint32_t crc;
     uint64_t size;

@@ -17,7 +17,7 @@ class _qvOutput;
 
 // Writing
 
-// Appends a header. An empty name, comment or extra field is left out.
+// Appends a header. An empty name, comment or extra field is left out; an extra field longer than 65535 bytes fails.
 bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
                      const DataBuffer& extra, const XString& comment, LogBase& log);
 void writeDefaultGzipHeader(DataBuffer& out, LogBase& log);

@@ -137,6 +137,9 @@ test('Gzip keeps what headers say', (t) => {
 
   other.LastModStr = 'Fri, 18 Dec 2026 01:23:45 +0100';
   assert.equal(other.CompressMemory(bytes).readUInt32LE(4), Date.parse('2026-12-18T00:23:45Z') / 1000);
+  other.ExtraData = Buffer.alloc(65536);
+  assert.equal(other.CompressMemory(bytes).length, 0);
+  other.ExtraData = Buffer.alloc(0);
   assert.equal(new Gzip().CompressMemory(Buffer.alloc(0)).toString('hex'), '1f8b080000000000000b03000000000000000000');
   assert.equal(other.UncompressStringENC(other.CompressStringENC(text, 'utf-16', 'hex'), 'utf-16', 'hex'), text);
   assert.equal(other.InflateStringENC(other.DeflateStringENC(text, 'utf-8', 'base64'), 'utf-8', 'base64'), text);
