@@ -1,6 +1,7 @@
 #include "CodecSamples.h"
 #include "compress/Deflate.h"
 #include "compress/Gzip.h"
+#include "compress/GzipReader.h"
 #include "compress/Inflate.h"
 
 using namespace quarvel;
@@ -235,4 +236,26 @@ TEST(Gzip, SkipsEveryPartOfAHeader) {
         EXPECT_FALSE(unGzipDbToDb(toDb(hex(data)), out, errors, nullptr));
         EXPECT_EQ(errors.error, message);
     }
+}
+
+TEST(Gzip, SurvivesDamage) {
+    LogNull log;
+    DataBuffer members;
+    for (int i = 0; i < 2; ++i) {
+        const Bytes data = sample(5000, unsigned(i));
+        _qvMemoryDataSource in(data);
+        OutputDataBuffer out(members);
+        ASSERT_TRUE(gzipSource(in, 6, out, "name", true, FileTime64(1), toDb({1, 2, 3}), "comment", {}, log));
+    }
+    expectSurvival(
+        bytesOf(members),
+        [&](const Bytes& data) {
+            DataBuffer out;
+            unGzipDbToDb(toDb(data), out, log, nullptr);
+            ChoppySource choppy(data, 100);
+            OutputDataBuffer output(out);
+            GzipReader().readAll(
+                choppy, [&](const GzipHeader*) { return &output; }, {}, log);
+        },
+        3000);
 }
