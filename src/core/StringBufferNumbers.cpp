@@ -1,13 +1,10 @@
 // Numbers and hexadecimal: how a StringBuffer writes and reads them.
 
-#include <emmintrin.h>
-
-#include <array>
 #include <charconv>
 #include <cstdlib>
-#include <cstring>
 
 #include "core/DataBuffer.h"
+#include "core/Hex.h"
 #include "core/StringBuffer.h"
 
 namespace quarvel {
@@ -24,7 +21,7 @@ bool appendDecimal(StringBuffer& out, T value) {
     return out.append({text, size_t(end - text)});
 }
 
-constexpr int hexDigit(uint8_t c) {
+int hexDigit(uint8_t c) {
     if (c >= '0' && c <= '9') return c - '0';
     c |= 0x20;
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
@@ -46,62 +43,15 @@ bool StringBuffer::appendHex(uint32_t value, bool lowercase, int width) {
     return true;
 }
 
-namespace {
-
-// Both digits of every byte, and every digit's value.
-constexpr auto digitPairs = [] {
-    std::array<std::array<char, 2>, 256> pairs{};
-    for (size_t i = 0; i < 256; ++i) pairs[i] = {upperDigits[i >> 4], upperDigits[i & 15]};
-    return pairs;
-}();
-constexpr auto digitValues = [] {
-    std::array<int8_t, 256> values{};
-    for (int i = 0; i < 256; ++i) values[size_t(i)] = int8_t(hexDigit(uint8_t(i)));
-    return values;
-}();
-
-// 16 bytes become 32 digits at a time; gives how many it did.
-size_t encodeHexWide(const uint8_t* bytes, size_t count, uint8_t* to) {
-    const __m128i low = _mm_set1_epi8(15), nine = _mm_set1_epi8(9), zero = _mm_set1_epi8('0');
-    auto digits = [&](__m128i values) {
-        __m128i letters = _mm_and_si128(_mm_cmpgt_epi8(values, nine), _mm_set1_epi8('A' - '9' - 1));
-        return _mm_add_epi8(_mm_add_epi8(values, zero), letters);
-    };
-    size_t done = 0;
-    for (; done + 16 <= count; done += 16, to += 32) {
-        __m128i in = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + done));
-        __m128i first = digits(_mm_and_si128(_mm_srli_epi16(in, 4), low)), second = digits(_mm_and_si128(in, low));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_unpacklo_epi8(first, second));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 16), _mm_unpackhi_epi8(first, second));
-    }
-    return done;
-}
-
-// Pairs of digits without anything between them; false at anything else.
-bool decodeHexPairs(std::string_view hex, uint8_t* to) {
-    if (hex.size() % 2) return false;
-    auto from = reinterpret_cast<const uint8_t*>(hex.data());
-    for (size_t i = 0; i < hex.size() / 2; ++i) {
-        int value = digitValues[from[2 * i]] * 16 | digitValues[from[2 * i + 1]];
-        if (value < 0) return false;
-        to[i] = uint8_t(value);
-    }
-    return true;
-}
-
-}  // namespace
-
 bool StringBuffer::appendHexBytes(const void* bytes, size_t count, bool spaceBefore) {
     if (!bytes) return true;
     auto from = static_cast<const uint8_t*>(bytes);
     size_t each = spaceBefore ? 3 : 2;
     uint8_t* to = m_store.makeRoom(count * each);
-    size_t done = spaceBefore ? 0 : encodeHexWide(from, count, to);
-    to += 2 * done;
-    for (size_t i = done; i < count; ++i) {
-        if (spaceBefore) *to++ = ' ';
-        std::memcpy(to, digitPairs[from[i]].data(), 2);
-        to += 2;
+    if (!spaceBefore) hex::encode(from, count, to);
+    for (size_t i = 0; spaceBefore && i < count; ++i) {
+        *to++ = ' ';
+        to = hex::encode(from + i, 1, to);
     }
     m_store.setSize(getSize() + count * each);
     return true;
@@ -160,15 +110,15 @@ uint32_t StringBuffer::parseHexUInt32(TextView text) {
 // Blanks and ":" between digits are passed over, as is "0x" in front; with an odd number of digits the first
 // one stands alone. Any other byte is refused.
 bool StringBuffer::hexDecodeToDb(TextView text, DataBuffer& out) {
-    std::string_view hex = text;
-    hex.remove_prefix(std::min(hex.find_first_not_of(" \t\r\n"), hex.size()));
-    if (hex.starts_with("0x") || hex.starts_with("0X")) hex.remove_prefix(2);
-    if (decodeHexPairs(hex, out.getAppendPtr(hex.size() / 2))) {
-        out.addToSize(hex.size() / 2);
+    std::string_view rest = text;
+    rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r\n"), rest.size()));
+    if (rest.starts_with("0x") || rest.starts_with("0X")) rest.remove_prefix(2);
+    if (hex::decode(rest.data(), rest.size(), out.getAppendPtr(rest.size() / 2)) == rest.size()) {
+        out.addToSize(rest.size() / 2);
         return true;
     }
     size_t digits = 0;
-    for (char c : hex) {
+    for (char c : rest) {
         if (hexDigit(uint8_t(c)) >= 0)
             ++digits;
         else if (c != ':' && c != ' ' && c != '\t' && c != '\r' && c != '\n')
@@ -177,7 +127,7 @@ bool StringBuffer::hexDecodeToDb(TextView text, DataBuffer& out) {
     uint8_t* to = out.getAppendPtr((digits + 1) / 2);
     size_t count = 0;
     int high = digits % 2 ? 0 : -1;
-    for (char c : hex) {
+    for (char c : rest) {
         int digit = hexDigit(uint8_t(c));
         if (digit < 0) continue;
         if (high < 0) {

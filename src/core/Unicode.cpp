@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "core/Utf16Blocks.h"
+
 namespace quarvel {
 
 namespace {
@@ -88,34 +90,49 @@ size_t asciiRun(std::string_view text) {
     return at;
 }
 
+// Where whole blocks stop, so many characters are taken one by one before the next try.
+constexpr int singly = 16;
+
 std::u16string utf8ToUtf16(std::string_view text) {
-    std::u16string out;
-    out.reserve(text.size());
-    for (const char *at = text.data(), *end = at + text.size(); at < end;) {
-        if (uint8_t(*at) < 0x80) {
-            size_t run = asciiRun({at, size_t(end - at)});
-            out.append(at, at + run);
-            at += run;
-            continue;
+    std::u16string out(text.size(), u'\0');
+    auto at = reinterpret_cast<const uint8_t*>(text.data()), end = at + text.size();
+    char16_t* to = out.data();
+    while (at < end) {
+        auto bytes = reinterpret_cast<uint8_t*>(to);
+        utf8ToUtf16Blocks(at, end, bytes);
+        to = reinterpret_cast<char16_t*>(bytes);
+        auto one = reinterpret_cast<const char*>(at), last = reinterpret_cast<const char*>(end);
+        for (int i = 0; i < singly && one < last; ++i) {
+            char32_t c = nextUtf8(one, last);
+            if (c >= 0x10000) {
+                *to++ = char16_t(0xD7C0 + (c >> 10));
+                c = 0xDC00 | (c & 0x3FF);
+            }
+            *to++ = char16_t(c);
         }
-        char32_t c = nextUtf8(at, end);
-        if (c >= 0x10000) {
-            out += char16_t(0xD7C0 + (c >> 10));
-            c = 0xDC00 | (c & 0x3FF);
-        }
-        out += char16_t(c);
+        at = reinterpret_cast<const uint8_t*>(one);
     }
+    out.resize(size_t(to - out.data()));
     return out;
 }
 
 std::string utf16ToUtf8(std::u16string_view text) {
+    constexpr size_t piece = 2048;
+    uint8_t block[4 * piece];
     std::string out;
     out.reserve(text.size());
-    for (size_t i = 0; i < text.size(); ++i) {
-        char32_t c = text[i];
-        bool pair = (c & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
-        if (pair) c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
-        appendUtf8(c, out);
+    for (size_t i = 0; i < text.size();) {
+        auto from = reinterpret_cast<const uint8_t*>(text.data() + i), at = from;
+        uint8_t* to = block;
+        utf16ToUtf8Blocks(at, at + 2 * std::min(piece, text.size() - i), to);
+        out.append(block, to);
+        i += size_t(at - from) / 2;
+        for (int k = 0; k < singly && i < text.size(); ++k, ++i) {
+            char32_t c = text[i];
+            bool pair = (c & 0xFC00) == 0xD800 && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00;
+            if (pair) c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+            appendUtf8(c, out);
+        }
     }
     return out;
 }
@@ -141,11 +158,16 @@ size_t utf8OffsetOfUnit(std::string_view utf8, size_t unit) {
 }
 
 bool isValidUtf8Text(std::string_view text) {
-    char32_t value;
-    for (const char *at = text.data(), *end = at + text.size(); at < end;) {
-        size_t length = uint8_t(*at) < 0x80 ? asciiRun({at, size_t(end - at)}) : validCharacter(at, end, value);
-        if (!length) return false;
-        at += length;
+    auto at = reinterpret_cast<const uint8_t*>(text.data()), end = at + text.size();
+    while (at < end) {
+        skipValidUtf8Blocks(at, end);
+        for (int i = 0; i < singly && at < end; ++i) {
+            char32_t value;
+            size_t length =
+                validCharacter(reinterpret_cast<const char*>(at), reinterpret_cast<const char*>(end), value);
+            if (!length) return false;
+            at += length;
+        }
     }
     return true;
 }

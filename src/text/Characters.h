@@ -1,7 +1,5 @@
 #pragma once
 
-#include <emmintrin.h>
-
 #include <bit>
 
 #include "core/Unicode.h"
@@ -52,7 +50,6 @@ struct Utf8Reader : Cursor {
 template <std::endian order>
 struct Utf16Reader : Cursor {
     static constexpr bool asciiBytes = false;
-    static constexpr bool wideAscii = order == std::endian::little;
     static char32_t unit(const uint8_t* p) {
         return order == std::endian::little ? p[0] | p[1] << 8 : p[1] | p[0] << 8;
     }
@@ -90,8 +87,8 @@ struct PageReader : Cursor {
         }
         c = page->decode(lead);
         if (c || lead == 0) return true;
-        // What means nothing in a page of pairs is a pair too, unless ASCII text goes on behind it.
-        if (page->hasPairs && page->number != 1361 && page->number != 10001 && left() && *at >= 0x80) ++at;
+        // A pair that means nothing goes as a whole, unless its second byte is ASCII text.
+        if (page->beginsPair(lead) && left() && *at >= 0x80) ++at;
         return false;
     }
 };
@@ -124,7 +121,6 @@ template <std::endian order>
 struct Utf16Writer {
     static constexpr size_t maxBytes = 4;
     static constexpr bool asciiBytes = false;
-    static constexpr bool wideAscii = order == std::endian::little;
     static void unit(char32_t u, uint8_t*& to) {
         *to++ = uint8_t(order == std::endian::little ? u : u >> 8);
         *to++ = uint8_t(order == std::endian::little ? u >> 8 : u);
@@ -155,53 +151,16 @@ struct PageWriter {
     bool asciiBytes;
     bool latinDigits;  // Arabic pages write Arabic digits as 0 to 9
     bool put(char32_t c, uint8_t*& to) const {
-        if (latinDigits && ((c >= 0x660 && c <= 0x669) || (c >= 0x6F0 && c <= 0x6F9))) c = '0' + (c & 15);
+        if (latinDigits) c = latinDigit(c);
         if (c == 0) return (*to++ = 0, true);
         uint16_t code = c < 0x10000 ? page->encode(uint16_t(c)) : 0;
         if (code >= 0x100) *to++ = uint8_t(code >> 8);
         if (code) *to++ = uint8_t(code);
         return code != 0;
     }
-};
-
-// Runs of ASCII go sixteen characters at a time wherever both sides have them as plain bytes, or as UTF-16.
-template <class Reader, class Writer>
-inline void copyAscii(Reader& in, const Writer& writer, uint8_t*& to) {
-    const __m128i zero = _mm_setzero_si128();
-    if (in.asciiBytes && writer.asciiBytes) {
-        while (in.left() >= 16) {
-            __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in.at));
-            if (_mm_movemask_epi8(_mm_or_si128(bytes, _mm_cmpeq_epi8(bytes, zero)))) break;
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes);
-            in.at += 16;
-            to += 16;
-        }
-    } else if constexpr (requires { Writer::wideAscii; }) {
-        if (!in.asciiBytes || !Writer::wideAscii) return;
-        while (in.left() >= 16) {
-            __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in.at));
-            if (_mm_movemask_epi8(bytes)) break;
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm_unpacklo_epi8(bytes, zero));
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 16), _mm_unpackhi_epi8(bytes, zero));
-            in.at += 16;
-            to += 32;
-        }
-    } else if constexpr (requires { Reader::wideAscii; }) {
-        if (!writer.asciiBytes || !Reader::wideAscii) return;
-        const __m128i high = _mm_set1_epi16(int16_t(0xFF80));
-        while (in.left() >= 32) {
-            __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in.at));
-            __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in.at + 16));
-            __m128i other = _mm_and_si128(_mm_or_si128(a, b), high);
-            __m128i packed = _mm_packus_epi16(a, b);
-            if (_mm_movemask_epi8(_mm_cmpeq_epi8(other, zero)) != 0xFFFF ||
-                _mm_movemask_epi8(_mm_cmpeq_epi8(packed, zero)))
-                break;
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(to), packed);
-            in.at += 32;
-            to += 16;
-        }
+    static char32_t latinDigit(char32_t c) {
+        return (c >= 0x660 && c <= 0x669) || (c >= 0x6F0 && c <= 0x6F9) ? U'0' + (c & 15) : c;
     }
-}
+};
 
 }  // namespace quarvel::charset

@@ -19,6 +19,15 @@ struct CodePage {
 
     uint16_t decode(uint16_t code) const { return entry(decodeRows, code); }
     uint16_t encode(uint16_t character) const { return entry(encodeRows, character); }
+    // The codes of 64 characters from a multiple of 64 on.
+    const uint16_t* encodeBlock(uint16_t first) const {
+        return codePageBlocks[codePageRows[encodeRows[first >> 10]][first >> 6 & 15]];
+    }
+    // Whether a byte is the first of any two-byte code: whether its four blocks of second bytes hold anything.
+    bool beginsPair(uint8_t lead) const {
+        const uint16_t* blocks = codePageRows[decodeRows[lead >> 2]] + (lead & 3) * 4;
+        return hasPairs && (blocks[0] | blocks[1] | blocks[2] | blocks[3]) != 0;
+    }
 
 private:
     static uint16_t entry(const uint16_t (&rows)[64], uint16_t index) {

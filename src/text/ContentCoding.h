@@ -53,7 +53,7 @@ public:
     bool encodeQuotedPrintable(const void* bytes, size_t count, StringBuffer& out) const;
     bool encodeQuotedPrintableToOutput(const void* bytes, size_t count, _qvOutput& out, ProgressMonitor* monitor,
                                        LogBase& log) const;
-    bool decodeQuotedPrintable(TextView text, DataBuffer& out) const;
+    static bool decodeQuotedPrintable(TextView text, DataBuffer& out);
 
     // Encoded words of headers (RFC 2047): "=?utf-8?Q?...?=" and "=?utf-8?B?...?="
     bool encodeRfc2047B(const void* bytes, size_t count, TextView charset, StringBuffer& out) const;
@@ -72,8 +72,7 @@ public:
     static bool decodeStarEncoded(TextView value, TextView defaultCharset, StringBuffer& out, StringBuffer& charset,
                                   LogBase& log);
 
-    bool qEncodeCommas = false;
-    bool textMode = true;  // off: decodeQuotedPrintable leaves line ends as they came
+    bool qEncodeCommas = false;  // in the Q words of headers, where commas part addresses
 
 private:
     uint32_t m_lineLength = 76;

@@ -52,6 +52,12 @@ void lowerHex(std::span<const uint8_t> bytes, bool colons, StringBuffer& out) {
     out.append(text);
 }
 
+bool encodeQWord(std::span<const uint8_t> bytes, TextView charset, StringBuffer& out) {
+    ContentCoding coding;
+    coding.qEncodeCommas = true;
+    return coding.encodeRfc2047Q(bytes.data(), bytes.size(), charset, out);
+}
+
 // The URL alphabet as the standard one, with the padding that it may lack.
 void toStandardBase64(StringBuffer& text, bool pad) {
     text.base64UrlToStd();
@@ -112,7 +118,7 @@ bool _clsEncode::encodeBinary(const DataBuffer& data, XString& target, bool appe
             Uu::uuEncode(data, m_uuMode, m_uuFilename, out);
             return true;
         case qWord:
-            return ContentCoding().encodeRfc2047Q(data.getData(), data.getSize(), m_charset, out);
+            return encodeQWord(data.bytes(), m_charset, out);
         case bWord:
             return ContentCoding().encodeRfc2047B(data.getData(), data.getSize(), m_charset, out);
         default:
@@ -166,7 +172,7 @@ bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer&
         case base32:
             return coding.encodeBase32(bytes, count, out);
         case qWord:
-            return coding.encodeRfc2047Q(bytes, count, "utf-8", out);
+            return encodeQWord(data, "utf-8", out);
         case bWord:
             return coding.encodeRfc2047B(bytes, count, "utf-8", out);
         case modBase64:

@@ -4,6 +4,7 @@
 
 #include "text/Gsm.h"
 #include "text/Iso2022.h"
+#include "text/Runs.h"
 #include "text/Utf7.h"
 
 namespace quarvel {
@@ -20,7 +21,7 @@ const CodePage* findCodePage(int number) {
 namespace {
 
 bool isJapanese2022(int codePage) { return codePage >= 50220 && codePage <= 50222; }
-constexpr int korean2022 = 50225, macArabic = 10004;
+constexpr int korean2022 = 50225, eucKorean = 51949, macArabic = 10004;
 
 int normalized(int codePage) {
     return codePage == 65005 ? codepage::utf32 : codePage == 65006 ? codepage::utf32BE : codePage;
@@ -141,19 +142,21 @@ template <class Reader, class Writer>
 bool EncodingConvert::run(Reader in, Writer writer, Errors& errors, DataBuffer& out) {
     constexpr size_t piece = 16384;
     bool complete = true;
-    const uint8_t* const end = in.end;
-    while (in.at < end) {
+    const Runs<Reader, Writer> runs(in, writer);
+    const uint8_t* nextRun = in.at;
+    while (in.left()) {
         // No character takes more bytes than Writer::maxBytes for each byte it came from.
         const uint8_t* pieceEnd = in.at + std::min(piece, in.left());
         uint8_t *to, *from;
-        auto makeRoom = [&] { from = to = out.getAppendPtr(size_t(pieceEnd - in.at + 4) * Writer::maxBytes); };
+        auto makeRoom = [&] { from = to = out.getAppendPtr(size_t(pieceEnd - in.at) * Writer::maxBytes + 64); };
         auto store = [&] { out.addToSize(size_t(to - from)); };
         makeRoom();
         while (in.at < pieceEnd) {
-            if (pieceEnd - in.at >= 32) {
-                in.end = pieceEnd;
-                copyAscii(in, writer, to);
-                in.end = end;
+            if (in.at >= nextRun && pieceEnd - in.at >= 32) {
+                const uint8_t* before = in.at;
+                runs.take(in, pieceEnd, to);
+                // Where nothing runs, trying again at each character would only cost time.
+                if (in.at - before < 32) nextRun = in.at + std::min<ptrdiff_t>(32, pieceEnd - in.at);
                 if (in.at >= pieceEnd) break;
             }
             const uint8_t* start = in.at;
@@ -265,11 +268,11 @@ bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t coun
     auto isCharset = [](int codePage) { return codePage == 37 || codePage >= 100; };
     if (!isCharset(from) || !isCharset(to)) return false;
 
-    DataBuffer middle;
+    DataBuffer arabic, middle;
     if (from == macArabic) {
-        middle.append(bytes);
-        unscrambleMacArabic(middle.bytesRw());
-        return convert(from, to, middle.bytes(), out, log);
+        arabic.append(bytes);
+        unscrambleMacArabic(arabic.bytesRw());
+        bytes = arabic.bytes();
     }
     if (from == codepage::ascii && !std::all_of(bytes.begin(), bytes.end(), [](uint8_t b) { return b < 0x80; })) {
         bool converted = convertFromAnsi(to, data, count, out, log);
@@ -277,6 +280,7 @@ bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t coun
         return converted;
     }
     if (isJapanese2022(from)) {
+        if (log.isVerbose()) log.LogInfo("Converting from iso-2022-*");
         Japanese::iso2022ToShiftJis(bytes, middle);
         return EncConvert(codepage::shiftJis, to, middle.getData(), middle.getSize(), out, log);
     }
@@ -298,7 +302,8 @@ bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t coun
         return converted;
     }
     if (to == korean2022) {
-        bool converted = convert(from, codepage::korean, bytes, middle, log);
+        // Code page 949 has more characters, which this charset lacks.
+        bool converted = convert(from, eucKorean, bytes, middle, log);
         Korean::eucKrToIso2022Kr(middle.bytes(), out);
         return converted;
     }
@@ -312,6 +317,11 @@ bool EncodingConvert::EncConvertWithBom(int from, int to, const void* bytes, siz
     if (to == codepage::utf8) out.append("\xEF\xBB\xBF", 3);
     if (to == codepage::utf16) out.append("\xFF\xFE", 2);
     if (to == codepage::utf16BE) out.append("\xFE\xFF", 2);
+    if (from == to && bytes && count) {
+        // A mark that is there already is taken off first.
+        m_hadErrors = false;
+        return convert(from, to, {static_cast<const uint8_t*>(bytes), count}, out, log);
+    }
     return EncConvert(from, to, bytes, count, out, log);
 }
 

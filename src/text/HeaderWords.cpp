@@ -15,7 +15,9 @@ namespace {
 constexpr auto npos = std::string_view::npos;
 constexpr char hexDigits[] = "0123456789ABCDEF";
 
-bool isBlankText(std::string_view text) { return text.find_first_not_of(" \t\r\n") == npos; }
+// Between words a line may end.
+bool isGap(std::string_view text) { return text.find_first_not_of(" \t\r\n") == npos; }
+bool isBlankText(std::string_view text) { return text.find_first_not_of(" \t") == npos; }
 
 int hexValue(uint8_t c) {
     if (c >= '0' && c <= '9') return c - '0';
@@ -39,7 +41,7 @@ void readWords(std::string_view all, Text text, Word word) {
             continue;
         }
         std::string_view gap = all.substr(done, at - done);
-        if (!gap.empty() && !(afterWord && isBlankText(gap)) && !(done == 0 && isBlankText(gap))) text(gap);
+        if (!isGap(gap)) text(gap);
         std::string_view charset = all.substr(at + 2, charsetEnd - at - 2),
                          encoded = all.substr(payload, end - payload);
         charset = charset.substr(0, charset.find('*'));  // a language may follow it
@@ -53,7 +55,7 @@ void readWords(std::string_view all, Text text, Word word) {
         afterWord = true;
     }
     std::string_view rest = all.substr(done);
-    if (!afterWord || !isBlankText(rest)) text(rest);
+    if (!afterWord || !isGap(rest)) text(rest);
 }
 
 // Cuts UTF-8 text into pieces of so many bytes at most, never inside a character.
@@ -122,7 +124,9 @@ bool foldWords(const void* bytes, size_t count, bool fold, int codePage, size_t 
     if (!fold || count < shortEnough) return word(bytes, count);
     EncodingConvert convert;
     DataBuffer utf8;
-    convert.EncConvert(codePage, codepage::utf8, bytes, count, utf8, log);
+    // Text that cannot be cut without loss stays whole.
+    if (!convert.EncConvert(codePage, codepage::utf8, bytes, count, utf8, log) || convert.hadErrors())
+        return word(bytes, count);
     bool first = true;
     return inPieces(utf8.text(), maxPiece, [&](std::string_view piece) {
         if (!std::exchange(first, false)) out.append("\r\n ");
@@ -143,7 +147,7 @@ bool ContentCoding::encodeRfc2047BFolded(const void* bytes, size_t count, bool f
     }
     bool iso2022 = codePage >= 50220 && codePage <= 50225;
     bool needsWord = std::any_of(text.begin(), text.end(), [&](char c) {
-        return uint8_t(c) >= 0x80 || (iso2022 ? c == 0x1B || c == '[' || c == '$' : c == '\r' || c == '\n');
+        return uint8_t(c) >= 0x80 || c == '\r' || c == '\n' || (iso2022 && (c == 0x1B || c == '[' || c == '$'));
     });
     constexpr size_t longestPlainText = 900;
     if (isBlankText(text) || (!needsWord && (iso2022 || count <= longestPlainText))) return out.append(text);
@@ -176,7 +180,8 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
             EncodingConvert convert;
             bool converted = convert.convertFromCharsetName(charset, codepage::utf8, pending.getData(),
                                                             pending.getSize(), utf8, log);
-            result.append(utf8.text());
+            // Without a converter for the charset the bytes stay, as for an unknown one.
+            result.append(!converted && utf8.isEmpty() ? pending.text() : utf8.text());
             if (!converted) {
                 log.LogError("Errors in decoding from the specified charset.");
                 log.LogData("charset", charset);

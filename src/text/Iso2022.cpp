@@ -177,6 +177,7 @@ void Korean::eucKrToIso2022Kr(Bytes bytes, DataBuffer& out) {
     bool shifted = false;
     for (size_t i = 0; i < bytes.size(); ++i) {
         uint8_t b = bytes[i];
+        if (b == 0x80 || b == 0xFF) continue;  // control characters that have no form of seven bits
         bool pair = b >= 0x80;
         if (pair && i + 1 == bytes.size()) break;
         if (pair != shifted) out.appendChar(pair ? shiftOut : shiftIn);

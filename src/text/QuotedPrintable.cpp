@@ -62,7 +62,7 @@ bool ContentCoding::encodeQuotedPrintableToOutput(const void* bytes, size_t coun
     return out.writeSb(text, monitor, log);
 }
 
-bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) const {
+bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) {
     std::string_view all = text;
     if (all.empty()) return false;
     out.ensureBuffer(out.getSize() + all.size());
@@ -71,7 +71,6 @@ bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) const 
         bool ended = end != std::string_view::npos;
         std::string_view whole = all.substr(from, ended ? end - from : std::string_view::npos), line = whole;
         from += whole.size() + ended;
-        bool hadCr = line.ends_with('\r');
         // Blanks at the end of a line came on the way, unless there is nothing else.
         line = line.substr(0, line.find_last_not_of(" \t\r") + 1);
         if (line.empty()) line = whole.substr(0, whole.find_last_not_of('\r') + 1);
@@ -98,7 +97,7 @@ bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) const 
                 out.appendChar('=');
             }
         }
-        if (ended && !soft) out.appendStr(textMode || hadCr ? "\r\n" : "\n");
+        if (ended && !soft) out.appendStr("\r\n");
     }
     return true;
 }

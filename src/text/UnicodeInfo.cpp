@@ -66,8 +66,14 @@ void UnicodeInfo::suggestCharset(_qvCharset& charset, TextView preferred, TextVi
     }
     const uint32_t plain = getCount(ascii), western = getCount(latin1), central = getCount(centralEuropean);
     if (plain == m_total) return charset.clear();
-    if (plain + western == m_total) return charset.setByCodePage(28591);
-    if (plain + western + central == m_total) return charset.setByCodePage(28592);
+    // The counts only tell the language: a charset may still lack one of its letters.
+    auto suggest = [&](int codePage) {
+        DataBuffer ignored;
+        bool fits = EncodingConvert().EncConvert(codepage::utf8, codePage, utf8.data(), utf8.size(), ignored, log);
+        charset.setByCodePage(fits ? codePage : codepage::utf8);
+    };
+    if (plain + western == m_total) return suggest(28591);
+    if (plain + western + central == m_total) return suggest(28592);
 
     struct Choice {
         Script script;
@@ -81,7 +87,7 @@ void UnicodeInfo::suggestCharset(_qvCharset& charset, TextView preferred, TextVi
                               [&](const Choice& choice) { return choice.script != chinese && present(choice); });
     auto first = std::find_if(std::begin(choices), std::end(choices), present);
     bool fits = many <= 1 && first != std::end(choices) && western == 0 && central == 0;
-    charset.setByCodePage(fits ? first->codePage : codepage::utf8);
+    suggest(fits ? first->codePage : codepage::utf8);
 }
 
 }  // namespace quarvel

@@ -34,11 +34,13 @@ bool parseBeginLine(std::string_view line, std::string_view& mode, std::string_v
     return !mode.empty();
 }
 
-void decodeLines(std::string_view text, bool stopAtEnd, DataBuffer& out) {
+// Moves on behind what it reads. In a larger text the data also end at an "end" line, and before another file.
+void decodeLines(std::string_view& text, bool inLargerText, DataBuffer& out) {
     auto value = [](char c) { return uint8_t(c - 0x20) & 63; };
     while (!text.empty()) {
+        if (inLargerText && text.starts_with("begin ")) return;
         std::string_view line = takeLine(text);
-        if (line.empty() || (stopAtEnd && line.starts_with("end"))) return;
+        if (line.empty() || (inLargerText && line.starts_with("end"))) return;
         size_t left = value(line[0]);
         if (left == 0) return;
         auto at = [&](size_t i) -> unsigned { return i < line.size() ? value(line[i]) : 0; };
@@ -49,12 +51,27 @@ void decodeLines(std::string_view text, bool stopAtEnd, DataBuffer& out) {
     }
 }
 
+bool decodeBlock(std::string_view& rest, DataBuffer& out, StringBuffer& mode, StringBuffer& fileName) {
+    std::string_view line, modeText, name;
+    do {
+        if (rest.empty()) return false;
+        line = takeLine(rest);
+    } while (!isBeginLine(line));
+    if (!parseBeginLine(line, modeText, name)) return false;
+    mode.setString(modeText);
+    fileName.setString(name);
+    decodeLines(rest, true, out);
+    return true;
+}
+
 }  // namespace
 
 void Uu::uuEncode(const DataBuffer& data, TextView mode, TextView fileName, StringBuffer& out) {
     if (data.isEmpty()) return;
     StringBuffer trimmedMode(mode), name(fileName);
     trimmedMode.trim();
+    name.removeCharOccurrences('\r');
+    name.removeCharOccurrences('\n');
     name.trim();
     if (trimmedMode.isEmpty()) trimmedMode.append("644");
     if (name.isEmpty()) name.append("file.dat");
@@ -91,25 +108,18 @@ bool Uu::uuDecode(TextView text, bool needsBegin, DataBuffer& out) {
 }
 
 bool Uu::uuDecodeBlock(TextView text, DataBuffer& out, StringBuffer& mode, StringBuffer& fileName) {
-    std::string_view rest = text, line, modeText, name;
-    do {
-        if (rest.empty()) return false;
-        line = takeLine(rest);
-    } while (!isBeginLine(line));
-    if (!parseBeginLine(line, modeText, name)) return false;
-    mode.setString(modeText);
-    fileName.setString(name);
-    decodeLines(rest, true, out);
-    return true;
+    std::string_view rest = text;
+    return decodeBlock(rest, out, mode, fileName);
 }
 
 int Uu::uuDecodeAll(TextView text, std::vector<File>& files) {
-    std::string_view all = text;
+    std::string_view rest = text;
     int count = 0;
-    for (size_t at = 0; (at = all.find("begin ", at)) != npos; at += 6) {
+    for (size_t at; (at = rest.find("begin ")) != npos;) {
         File file;
         StringBuffer mode, name;
-        if (!uuDecodeBlock(all.substr(at), file.data, mode, name)) continue;
+        rest.remove_prefix(at);
+        if (!decodeBlock(rest, file.data, mode, name)) continue;
         file.name = name.view();
         files.push_back(std::move(file));
         ++count;

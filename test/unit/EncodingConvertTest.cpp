@@ -1,6 +1,7 @@
 #include "text/EncodingConvert.h"
 
 #include <gtest/gtest.h>
+#include <iconv.h>
 
 #include "core/XString.h"
 #include "text/Charset.h"
@@ -90,6 +91,8 @@ TEST(EncodingConvert, KnownAnswers) {
           true, false}},
         {50220, 65001, "A\x1B$B\x24\x22\x1B(BB", 0, {"41E3818242", true, false}},
         {65001, 50225, "가a", 0, {"1B2429430E30210F61", true, false}},
+        {65001, 50225, "갂a", 0, {"1B24294361", false, true}},
+        {10004, 50220, "\x41\xB1", 0, {"4131", true, false}},
         {50225,
          65001,
          "\x1B$)C\x0E\x30\x21\x0F"
@@ -182,7 +185,8 @@ TEST(Charset, IsSuggestedForAText) {
     } cases[] = {{"abc", 0},        {"caf\xC3\xA9 – “x”™", 28591},
                  {"ő", 28592},      {"ł", 65001},
                  {"かな漢字", 932}, {"かなд", 65001},
-                 {"漢字", 936},     {"漢é", 65001}};
+                 {"漢字", 936},     {"漢é", 65001},
+                 {"ñő", 65001}};
     for (auto& c : cases) {
         UnicodeInfo info;
         info.countChars(XString(c.text).getUtf16View());
@@ -190,5 +194,94 @@ TEST(Charset, IsSuggestedForAText) {
         LogNull log;
         info.suggestCharset(charset, nullptr, c.text, log);
         EXPECT_EQ(charset.getCodePage(), c.codePage) << c.text;
+    }
+}
+
+// Bytes that either side leaves undefined are left out: Windows reads those as private-use characters.
+TEST(EncodingConvert, ReadsCodePagesAsIconvDoes) {
+    struct Page {
+        int number;
+        const char* name;
+        std::string_view differences = {};  // bytes that are known to be read otherwise
+    } pages[] = {{37, "IBM037"},
+                 {437, "IBM437"},
+                 {500, "IBM500"},
+                 {737, "CP737"},
+                 {775, "CP775"},
+                 {850, "IBM850"},
+                 {852, "IBM852"},
+                 {855, "IBM855"},
+                 {857, "IBM857"},
+                 {858, "CP858"},
+                 {860, "IBM860"},
+                 {861, "IBM861"},
+                 {862, "IBM862"},
+                 {863, "IBM863"},
+                 {864, "IBM864", "\x25"},
+                 {865, "IBM865"},
+                 {866, "IBM866"},
+                 {869, "IBM869"},
+                 {870, "IBM870", "\xB0"},
+                 {874, "CP874"},
+                 {932, "CP932"},
+                 {936, "GBK"},
+                 {949, "UHC"},
+                 {950, "BIG5"},
+                 {1047, "IBM1047", "\x15\x25"},
+                 {1140, "IBM1140"},
+                 {1141, "IBM1141"},
+                 {1142, "IBM1142"},
+                 {1143, "IBM1143"},
+                 {1144, "IBM1144"},
+                 {1145, "IBM1145"},
+                 {1146, "IBM1146"},
+                 {1147, "IBM1147"},
+                 {1148, "IBM1148"},
+                 {1149, "IBM1149"},
+                 {1250, "CP1250"},
+                 {1251, "CP1251"},
+                 {1252, "CP1252"},
+                 {1253, "CP1253"},
+                 {1254, "CP1254"},
+                 {1255, "CP1255"},
+                 {1256, "CP1256"},
+                 {1257, "CP1257"},
+                 {1258, "CP1258"},
+                 {10000, "MACINTOSH", "\xBD\xC6"},
+                 {10029, "MAC-CENTRALEUROPE"},
+                 {20273, "IBM273"},
+                 {20277, "IBM277"},
+                 {20280, "IBM280"},
+                 {20284, "IBM284"},
+                 {20297, "IBM297"},
+                 {20866, "KOI8-R"},
+                 {28592, "ISO-8859-2", "\x80"},
+                 {28595, "ISO-8859-5", "\x80"},
+                 {28599, "ISO-8859-9", "\x80"},
+                 {28603, "ISO-8859-13"},
+                 {28605, "ISO-8859-15"},
+                 {51949, "EUC-KR"}};
+    for (auto& page : pages) {
+        iconv_t judge = iconv_open("UTF-16LE", page.name);
+        ASSERT_NE(judge, iconv_t(-1)) << page.name;
+        bool pairs = findCodePage(page.number)->hasPairs;
+        for (int code = 0; code < (pairs ? 0x10000 : 0x100); ++code) {
+            if (code > 0xFF && code < 0x8100) continue;
+            char bytes[] = {char(code >> 8), char(code)}, units[8] = {}, *in = bytes + (code < 0x100), *to = units;
+            std::string_view text(in, size_t(bytes + 2 - in));
+            size_t left = text.size(), room = sizeof units;
+            iconv(judge, nullptr, nullptr, nullptr, nullptr);
+            bool known = iconv(judge, &in, &left, &to, &room) != size_t(-1);
+            iconv(judge, nullptr, nullptr, &to, &room);
+            DataBuffer ours;
+            LogNull log;
+            EncodingConvert converter;
+            converter.EncConvert(page.number, 1200, text.data(), text.size(), ours, log);
+            if (!known || to - units != 2 || converter.hadErrors() || ours.getSize() != 2) continue;
+            bool isPrivate = ours.byteAt(1) >= 0xE0 && ours.byteAt(1) < 0xF9;
+            if (isPrivate || (text.size() == 1 && page.differences.find(text[0]) != text.npos)) continue;
+            EXPECT_EQ(ours.text(), std::string_view(units, 2)) << page.name << " " << std::hex << code;
+        }
+        iconv_close(judge);
     }
 }

@@ -4,6 +4,7 @@
 #include "text/ContentCoding.h"
 #include "text/Encode.h"
 #include "text/Punycode.h"
+#include "text/Uuencode.h"
 
 using namespace quarvel;
 
@@ -61,7 +62,7 @@ TEST(TextEncoding, KnownAnswers) {
         {"url", "a b,é", "a%20b%2C%C3%A9"},
         {"url_rfc1738", "a b,(", "a%20b,("},
         {"qp", "a=\xC3\xA9 \r\n.From ", "a=3D=C3=A9=20\r\n=2EFrom=20"},
-        {"q", "é a", "=?utf-8?Q?=C3=A9_a?="},
+        {"q", "é a,", "=?utf-8?Q?=C3=A9_a=2C?="},
         {"b", "é", "=?utf-8?B?w6k=?="},
         {"json", "a\"\n", "a\\\"\\n"},
         {"uu", "Cat", "begin 644 file.dat\r\n#0V%T\r\n`\r\nend\r\n"},
@@ -113,10 +114,34 @@ TEST(TextEncoding, HeaderWords) {
     EXPECT_TRUE(folded.contains("?=\r\n =?utf-8?Q?"));
     EXPECT_EQ(words(folded.view()), text);
 
+    // What cannot be cut is not lost, and no line end gets through.
+    folded.clear();
+    ContentCoding().encodeRfc2047BFolded(text.data(), text.size(), true, 709, "asmo-449", folded, log);
+    EXPECT_EQ(words(folded.view()), text);
+    for (int codePage : {0, 50220}) {
+        folded.clear();
+        ContentCoding().encodeRfc2047BFolded("\r\n", 2, false, codePage, "iso-2022-jp", folded, log);
+        EXPECT_FALSE(folded.contains("\n"));
+    }
+
     StringBuffer value, charset;
     ContentCoding::decodeStarEncoded("us-ascii'en-us'This%20is%20%2A%2A%2Afun%2A%2A%2A", nullptr, value, charset, log);
     EXPECT_EQ(value.view(), "This is ***fun***");
     EXPECT_EQ(charset.view(), "us-ascii");
+}
+
+TEST(TextEncoding, FilesInText) {
+    std::string one = encoded("uu", data("first")), text = "Hello,\r\nbegin 7 days later\r\n" + one + "and\n" + one;
+    std::vector<Uu::File> files;
+    EXPECT_EQ(Uu::uuDecodeAll(text, files), 3);
+    EXPECT_EQ(files[1].name, "file.dat");
+    EXPECT_EQ(files[1].data.text(), "first");
+    EXPECT_EQ(files[2].data.text(), "first");
+    // Ten times the text takes ten times as long.
+    std::string many;
+    while (many.size() < 4'000'000) many += "begin 644 a\n";
+    files.clear();
+    EXPECT_EQ(Uu::uuDecodeAll(many, files), int(many.size() / 12));
 }
 
 TEST(TextEncoding, Punycode) {
