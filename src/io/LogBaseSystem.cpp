@@ -1,7 +1,9 @@
 // What a log tells of the time and of the system's errors, and the same of a StringBuffer.
 
 #include "core/LogBase.h"
+#include "core/Logger.h"
 #include "io/DateParser.h"
+#include "io/FileSys.h"
 #include "platform/Clock.h"
 #include "platform/Error.h"
 
@@ -48,6 +50,13 @@ void StringBuffer::appendLastWindowsError() { appendWindowsErrorText(platform::l
 void StringBuffer::stripDirectory() {
     size_t cut = view().find_last_of("/\\");
     if (cut != std::string_view::npos) removeChunk(0, cut + 1);
+}
+
+bool _qvLogger::SaveXmlToFile(TextView path) {
+    StringBuffer xml;
+    LastErrorXml(xml);
+    LogNull none;
+    return FileSys::writeFileUtf8(path, xml.getString(), xml.getSize(), none);
 }
 
 }  // namespace quarvel

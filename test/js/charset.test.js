@@ -64,7 +64,7 @@ test('files of any size are converted, onto themselves too', () => {
     fs.writeFileSync(file, text);
     for (const charset of ['ISO-2022-JP', 'UTF-16BE', 'GBK']) {
       const plain = charset !== 'UTF-16BE' ? 'x' + '漢字かな\n'.repeat(900_000) : text;
-      const source = execFileSync('iconv', ['-f', 'UTF-8', '-t', charset], { input: plain, maxBuffer: 1 << 27 });
+      const source = execFileSync('iconv', ['-f', 'UTF-8', '-t', charset], { input: plain, maxBuffer: 1 << 27, env: { ...process.env, LD_PRELOAD: '' } });
       fs.writeFileSync(out, source);
       assert.ok(between(charset, 'utf-8').ConvertFileNoPreamble(out, out), charset);
       assert.ok(fs.readFileSync(out, 'utf8') === plain, charset);

@@ -258,3 +258,36 @@ test('hostile depth fails cleanly', () => {
   assert.strictEqual(deep.Emit(), null);
   assert.strictEqual(object('{}').AppendObjectCopy('x', deep), false);
 });
+
+test('valid text keeps its meaning, and no text does harm', () => {
+  let seed = 7;
+  const random = (n) => (seed = (seed * 48271) % 2147483647) % n;
+  const pick = (all) => all[random(all.length)];
+  const text = () => Array.from({ length: random(5) }, () => pick(['a', '"', '\\', '\n', 'é', '😀', '\u0001', '{', ']', '.', '/'])).join('');
+  const value = (depth) => {
+    const kind = random(depth ? 8 : 6);
+    if (kind === 6) return Array.from({ length: random(4) }, () => value(depth - 1));
+    if (kind === 7) return Object.fromEntries(Array.from({ length: random(4) }, () => [text(), value(depth - 1)]));
+    return [text(), random(1000) - 500, random(99) / 7, true, null, 1e300][kind];
+  };
+  for (let round = 0; round < 300; ++round) {
+    const original = { v: value(4), w: value(2) };
+    const source = JSON.stringify(original, null, pick([0, 2]));
+    const json = object(source);
+    json.EmitCompact = random(2) === 1;
+    assert.deepStrictEqual(JSON.parse(json.Emit()), original, source);
+    const copy = new quarvel.JsonObject();
+    copy.AppendObjectCopy('c', json);
+    assert.deepStrictEqual(JSON.parse(copy.Emit()).c, original, source);
+
+    const at = random(source.length), damaged = source.slice(0, at) + pick(['', '"', '{', '[', '\\', ',', '}', '\0']) + source.slice(at + random(3));
+    const hostile = object(damaged);
+    hostile.Emit();
+    const where = Array.from({ length: 1 + random(6) }, () => pick(['v', 'w', '.', '[0]', '[', ']', '"', '\\', ' ', '[-1]'])).join('');
+    hostile.StringOf(where);
+    hostile.UpdateString(where, 'x');
+    hostile.UpdateNewObject(where);
+    hostile.FirebasePut(where.replaceAll('.', '/'), pick(['null', '{"a":1}', '"']));
+    hostile.Emit();
+  }
+});
