@@ -5,6 +5,7 @@
 
 #include "io/Output.h"
 #include "text/Base64.h"
+#include "text/Radix.h"
 
 namespace quarvel {
 
@@ -173,42 +174,25 @@ bool ContentCoding::encodeBase58(const void* bytes, size_t count, StringBuffer& 
     std::span<const uint8_t> all(bytePointer(bytes), count);
     size_t zeros = 0;
     while (zeros < count && all[zeros] == 0) ++zeros;
-    std::vector<uint8_t> digits;  // least significant first
-    for (uint8_t byte : all.subspan(zeros)) {
-        uint32_t carry = byte;
-        for (uint8_t& digit : digits) {
-            carry += uint32_t(digit) << 8;
-            digit = uint8_t(carry % 58);
-            carry /= 58;
-        }
-        for (; carry; carry /= 58) digits.push_back(uint8_t(carry % 58));
-    }
     out.appendCharN('1', zeros);
-    for (size_t i = digits.size(); i--;) out.appendChar(uint8_t(base58Alphabet[digits[i]]));
+    for (uint8_t digit : Radix<58>::digitsOf(all.subspan(zeros))) out.appendChar(uint8_t(base58Alphabet[digit]));
     return true;
 }
 
 bool ContentCoding::decodeBase58(TextView text, DataBuffer& out, LogBase& log) {
     std::string_view all = text;
     size_t zeros = std::min(all.find_first_not_of('1'), all.size());
-    std::vector<uint8_t> bytes;  // least significant first
+    std::vector<uint8_t> digits;
     for (char c : all.substr(zeros)) {
         size_t digit = base58Alphabet.find(c);
         if (digit == npos) {
             log.LogError(uint8_t(c) < 0x80 ? "base58 decode error 2" : "base58 decode error 1");
             return false;
         }
-        auto carry = uint32_t(digit);
-        for (uint8_t& byte : bytes) {
-            carry += uint32_t(byte) * 58;
-            byte = uint8_t(carry);
-            carry >>= 8;
-        }
-        if (carry) bytes.push_back(uint8_t(carry));
+        digits.push_back(uint8_t(digit));
     }
     out.appendCharN(0, zeros);
-    std::reverse(bytes.begin(), bytes.end());
-    return out.append(bytes);
+    return out.append(Radix<58>::bytesOf(digits));
 }
 
 bool ContentCoding::encodeAscii85(const void* bytes, size_t count, StringBuffer& out) {

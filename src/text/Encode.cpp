@@ -5,7 +5,7 @@
 #include "core/LogBase.h"
 #include "text/Charset.h"
 #include "text/ContentCoding.h"
-#include "text/Decimal.h"
+#include "text/Radix.h"
 #include "text/Uuencode.h"
 
 namespace quarvel {
@@ -56,6 +56,23 @@ bool encodeQWord(std::span<const uint8_t> bytes, TextView charset, StringBuffer&
     ContentCoding coding;
     coding.qEncodeCommas = true;
     return coding.encodeRfc2047Q(bytes.data(), bytes.size(), charset, out);
+}
+
+// One unsigned number
+bool encodeDecimal(std::span<const uint8_t> bytes, StringBuffer& out) {
+    std::vector<uint8_t> digits = Radix<10>::digitsOf(bytes);
+    if (digits.empty()) out.appendChar('0');
+    for (uint8_t digit : digits) out.appendChar('0' + digit);
+    return true;
+}
+
+bool decodeDecimal(std::string_view text, DataBuffer& out) {
+    std::vector<uint8_t> digits;
+    for (char c : text) {
+        if (c < '0' || c > '9') break;
+        digits.push_back(uint8_t(c - '0'));
+    }
+    return !digits.empty() && out.append(Radix<10>::bytesOf(digits));
 }
 
 // The URL alphabet as the standard one, with the padding that it may lack.
@@ -182,8 +199,7 @@ bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer&
             while (out.lastChar() == '=') out.shorten(1);
             return true;
         case decimal:
-            bytesToDecimal(data, out);
-            return true;
+            return encodeDecimal(data, out);
         case eda:
             return coding.encodeEda(bytes, count, out);
         case ascii85:
@@ -254,7 +270,7 @@ bool _clsEncode::decodeById(int id, TextView given, DataBuffer& out, bool append
             return coding.decodeBase64ToDb(standard, out);
         }
         case decimal:
-            return decimalToBytes(trimmed, out);
+            return decodeDecimal(trimmed, out);
         case eda:
             return coding.decodeEda(text, out);
         case ascii85:
