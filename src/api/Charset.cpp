@@ -4,7 +4,8 @@
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "text/ContentCoding.h"
-#include "text/PiecewiseConversion.h"
+#include "text/EncodingConvert.h"
+#include "text/TextPieces.h"
 
 namespace quarvel {
 
@@ -347,8 +348,8 @@ bool ClsCharset::convertLargeFile(const XString& inPath, const XString& outPath,
     }
     EncodingConvert convert;
     setupConverter(convert);
-    PiecewiseConversion pieces(convert, m_from.codePage, m_to.codePage);
-    DataBuffer piece, converted = withPreamble ? byteOrderMark(m_to.codePage) : DataBuffer();
+    TextPieces pieces(m_from.codePage);
+    DataBuffer piece, ready, converted = withPreamble ? byteOrderMark(m_to.codePage) : DataBuffer();
     piece.appendCharN(0, 128'000);
     bool complete = true;
     for (bool atEnd = false; !atEnd;) {
@@ -357,7 +358,10 @@ bool ClsCharset::convertLargeFile(const XString& inPath, const XString& outPath,
             log.LogError("Failed to read complete file");
             return false;
         }
-        complete &= pieces.convert({piece.getData(), count}, atEnd, converted, log);
+        pieces.add({piece.getData(), count}, atEnd, ready);
+        if (!ready.isEmpty())
+            complete &=
+                convert.EncConvert(pieces.codePage(), m_to.codePage, ready.getData(), ready.getSize(), converted, log);
         if (!output.handle().writeBytes(converted.getData(), converted.getSize(), log)) {
             log.LogError("Failed to write output file");
             return false;

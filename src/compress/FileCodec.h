@@ -16,6 +16,7 @@ public:
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
         return !m_failed && m_file.writeBytes(bytes, count, log);
     }
+    bool resetOutput(LogBase& log) override { return getBytesWritten() == 0 || m_file.truncateAt(0, log); }
 
 private:
     QuarvelHandle& m_file;

@@ -65,7 +65,7 @@ GzipReader::Found GzipReader::findSignature(SourceWindow& window, LogBase& log) 
             if (!window.readMore()) return Found::failure;
             bytes = window.unread();
         }
-        if (first && bytes[0] == 'P' && bytes[1] == 'K') {
+        if (first && !m_header && bytes[0] == 'P' && bytes[1] == 'K') {
             log.LogError("This is a zip archive, not a GZIP.");
             return Found::failure;
         }

@@ -74,8 +74,9 @@ public:
     bool appendUtf32N(const char32_t* text, size_t units);
     bool appendX(const XString& other) { return getUtf8SbRw().append(other); }
     bool appendFromCharset(TextView text, TextView charset);
-    bool appendFromCharsetDb(const DataBuffer& data, TextView charset);
-    bool appendFromCharsetN(const void* bytes, size_t count, TextView charset);
+    // An unknown charset is taken as UTF-8; a log is told.
+    bool appendFromCharsetDb(const DataBuffer& data, TextView charset, LogBase* log = nullptr);
+    bool appendFromCharsetN(const void* bytes, size_t count, TextView charset, LogBase* log = nullptr);
 
     // Clearing
     void clear();

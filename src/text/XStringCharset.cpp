@@ -97,11 +97,11 @@ bool XString::appendFromCharset(TextView text, TextView charset) {
     return appendFromCharsetN(text.data(), text.size(), charset);
 }
 
-bool XString::appendFromCharsetDb(const DataBuffer& data, TextView charset) {
-    return appendFromCharsetN(data.getData(), data.getSize(), charset);
+bool XString::appendFromCharsetDb(const DataBuffer& data, TextView charset, LogBase* log) {
+    return appendFromCharsetN(data.getData(), data.getSize(), charset, log);
 }
 
-bool XString::appendFromCharsetN(const void* bytes, size_t count, TextView charset) {
+bool XString::appendFromCharsetN(const void* bytes, size_t count, TextView charset, LogBase* log) {
     StringBuffer name(charset);
     name.removeCharOccurrences('"');
     name.trim();
@@ -109,8 +109,8 @@ bool XString::appendFromCharsetN(const void* bytes, size_t count, TextView chars
     if (name.isEmpty() || name.equalsNoCase("utf-8")) return appendUtf8(text);
     if (name.equalsNoCase("ansi")) return appendAnsi(text);
     DataBuffer utf8;
-    LogNull log;
-    EncodingConvert().convertFromCharsetName(name, codepage::utf8, bytes, count, utf8, log);
+    LogNull quiet;
+    EncodingConvert().convertFromCharsetName(name, codepage::utf8, bytes, count, utf8, log ? *log : quiet);
     return appendUtf8(utf8.text());
 }
 

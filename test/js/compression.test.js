@@ -106,6 +106,18 @@ test('data may come in pieces cut anywhere, also as encoded text', () => {
       assert.deepEqual(Buffer.concat(feed('DecompressBytesENC', cut(lines, [62]))), bytes);
     }
   }
+  // Escapes and the blanks within lines stay whole too, and a codec may have to wait for its first byte.
+  for (const mode of ['qp', 'url', 'base64']) {
+    compression.EncodingMode = mode;
+    compression.Algorithm = 'ppmd';
+    assert.ok(feed('DecompressStringENC', cut(compression.CompressStringENC(text), [2])).join('') === text, mode);
+  }
+  compression.Algorithm = 'none';
+  for (const [charset, hex] of [['bom-utf-8', 'efbbbf61e8a1a8'], ['utf-16be', 'feff00618868'], ['shift_jis', '61955c']]) {
+    compression.Charset = charset;
+    assert.equal(Buffer.concat(feed('CompressString', ['a', '表'])).toString('hex'), hex);
+    assert.equal(feed('DecompressString', cut(Buffer.from(hex, 'hex'), [1])).join(''), 'a表');
+  }
   compression.Algorithm = 'lzw';
   assert.equal(compression.BeginCompressBytes(bytes).length, 0);
   assert.match(compression.LastErrorText, /LZW begin\/more\/end not implemented yet\./);
@@ -143,12 +155,14 @@ test('Gzip keeps what headers say', (t) => {
   assert.equal(new Gzip().CompressMemory(Buffer.alloc(0)).toString('hex'), '1f8b080000000000000b03000000000000000000');
   assert.equal(other.UncompressStringENC(other.CompressStringENC(text, 'utf-16', 'hex'), 'utf-16', 'hex'), text);
   assert.equal(other.InflateStringENC(other.DeflateStringENC(text, 'utf-8', 'base64'), 'utf-8', 'base64'), text);
+  assert.equal(other.InflateStringENC(other.DeflateStringENC(text, 'utf-8', 'hex').slice(0, -8), 'utf-8', 'hex'), null);
 });
 
 test('Gzip reads members behind each other and refuses damaged ones', (t) => {
   const at = folder(t), gzip = new Gzip();
   const member = zlib.gzipSync(bytes), two = Buffer.concat([Buffer.from('...'), member, zlib.gzipSync('end')]);
   assert.deepEqual(gzip.UncompressMemory(Buffer.concat([two, Buffer.alloc(600)])), Buffer.concat([bytes, Buffer.from('end')]));
+  assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('PK')])), bytes);
   const changed = Buffer.from(member);
   changed[changed.length - 6] ^= 1;
   fs.writeFileSync(at('good'), 'good');
@@ -189,6 +203,9 @@ test('XFDL forms become XML', () => {
   assert.equal(gzip.XfdlToXml(`application/x-xfdl;content-encoding="asc-gzip"\n${blocks.toString('base64')}`), xml);
   assert.equal(gzip.XfdlToXml(`application/vnd.xfdl\n${zlib.gzipSync(xml).toString('base64')}`), xml);
   assert.equal(gzip.XfdlToXml(`asc-gzip\n${Buffer.from([0, 1, 0, 0, 7]).toString('base64')}`), null);
+  const cutOff = block(whole).subarray(0, -9);
+  cutOff.writeUInt16BE(cutOff.length - 4);
+  assert.equal(gzip.XfdlToXml(`asc-gzip\n${cutOff.toString('base64')}`), null);
 });
 
 test('Bz2 and UnixCompress work with the programs known for them', async (t) => {
@@ -244,4 +261,11 @@ test('tasks compress while the program goes on', async () => {
   const rest = await finished(compression.EndCompressBytesENCAsync());
   const whole = encoded.GetResultString() + rest.GetResultString();
   assert.deepEqual(compression.DecompressBytesENC(whole), bytes);
+
+  // Tasks that want the same objects in another order don't wait for each other.
+  compression.Algorithm = 'none';
+  const shared = Array.from({ length: 20 }, () => [new BinData(), new StringBuilder()]);
+  await Promise.all(shared.flatMap(([data, builder]) => Array.from({ length: 20 }, () =>
+    [compression.CompressBdAsync(data), compression.CompressSbAsync(builder, data),
+      compression.DecompressSbAsync(data, builder)].map(finished)).flat()));
 });

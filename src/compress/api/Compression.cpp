@@ -63,12 +63,20 @@ bool ClsCompression::toBytes(const XString& text, DataBuffer& out, LogBase& log)
     return prepInputString(m_charset, text, out, false, true, log);
 }
 
-bool ClsCompression::appendCharsetText(const DataBuffer& bytes, XString& out, LogBase& log) {
-    if (bytes.isEmpty()) return true;
+// Text is read as UTF-8 when the charset that was set is unknown.
+int ClsCompression::textCodePage() {
     if (m_charset.getCodePage() == 0) m_charset.setByCodePage(codepage::utf8);
+    return m_charset.getCodePage();
+}
+
+bool ClsCompression::appendText(int codePage, const DataBuffer& bytes, XString& out, LogBase& log) {
     const size_t before = out.getSizeUtf8();
-    bytesToTextCp(m_charset.getCodePage(), bytes, out, log);
-    return out.getSizeUtf8() > before || out.appendAnsi(bytes.text());
+    return bytes.isEmpty() || bytesToTextCp(codePage, bytes, out, log) || out.getSizeUtf8() > before ||
+           out.appendAnsi(bytes.text());
+}
+
+bool ClsCompression::appendCharsetText(const DataBuffer& bytes, XString& out, LogBase& log) {
+    return bytes.isEmpty() || appendText(textCodePage(), bytes, out, log);
 }
 
 // Wholes
@@ -114,15 +122,14 @@ bool ClsCompression::CompressStringENC(const XString& text, XString& out, Progre
 }
 
 bool ClsCompression::CompressSb(ClsStringBuilder& text, ClsBinData& out, ProgressEvent* progress) {
+    XString content;
+    text.GetAsString(content);
+    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "CompressSb");
     DataBuffer bytes, packed;
-    {
-        CritSecExitor lock(text);
-        if (!toBytes(text.content(), bytes, frame.log())) return frame.finish(false);
-    }
-    if (!run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log())) return frame.finish(false);
-    CritSecExitor lock(out);
-    return frame.finish(out.data().appendDb(packed));
+    return frame.finish(toBytes(content, bytes, frame.log()) &&
+                        run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log()) &&
+                        out.data().appendDb(packed));
 }
 
 bool ClsCompression::DecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
@@ -160,16 +167,13 @@ bool ClsCompression::DecompressStringENC(const XString& text, XString& out, Prog
 }
 
 bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, ProgressEvent* progress) {
+    DataBuffer packed, bytes;
+    data.GetBinary(packed);
+    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "DecompressSb");
-    DataBuffer bytes;
-    {
-        CritSecExitor lock(data);
-        logSize(frame.log(), "InSize", data.data());
-        if (!run(&QuarvelCompress::decompressBytes, data.data(), bytes, progress, frame.log()))
-            return frame.finish(false);
-    }
-    CritSecExitor lock(out);
-    return frame.finish(appendCharsetText(bytes, out.content(), frame.log()));
+    logSize(frame.log(), "InSize", packed);
+    return frame.finish(run(&QuarvelCompress::decompressBytes, packed, bytes, progress, frame.log()) &&
+                        appendCharsetText(bytes, out.content(), frame.log()));
 }
 
 bool ClsCompression::runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress) {

@@ -6,6 +6,7 @@
 #include "core/ProgressEvent.h"
 #include "text/Charset.h"
 #include "text/Encode.h"
+#include "text/TextPieces.h"
 
 namespace quarvel {
 
@@ -79,7 +80,9 @@ private:
                  ProgressEvent* progress);
     bool runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress);
     bool toBytes(const XString& text, DataBuffer& out, LogBase& log);
+    int textCodePage();
     bool appendCharsetText(const DataBuffer& bytes, XString& out, LogBase& log);
+    static bool appendText(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
 
     // One piece, in the four forms that input and output have
     bool compressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log);
@@ -104,7 +107,8 @@ private:
     // and the first bytes of a character
     DataBuffer m_bytesToEncode;
     StringBuffer m_textToDecode;
-    DataBuffer m_unfinishedCharacter;
+    TextPieces m_text;
+    bool m_isToBegin = false;  // the codec, with the first whole byte of encoded text
 };
 
 }  // namespace quarvel

@@ -2,7 +2,6 @@
 
 #include "compress/api/Compression.h"
 #include "core/MethodFrame.h"
-#include "text/WholeCharacters.h"
 
 namespace quarvel {
 
@@ -10,8 +9,14 @@ namespace {
 
 enum EncodingId {
     base64 = 1,
+    quotedPrintable = 2,
     hex = 3,
+    url = 4,
     modBase64 = 10,
+    urlRfc1738 = 11,
+    urlRfc2396 = 12,
+    urlRfc3986 = 13,
+    urlOauth = 14,
     fingerprint = 18,
     base64url = 20,
     base64Mime = 24,
@@ -40,6 +45,28 @@ bool isInAlphabet(char c, size_t group) {
     return digit || letter || (group == 4 && (c == '+' || c == '/' || c == '-' || c == '_' || c == '='));
 }
 
+// Where the end of a piece may belong together with what follows: an escape of two digits that is cut, or the blanks
+// that count only within a line of quoted-printable.
+size_t unfinishedFrom(int encodingId, std::string_view text) {
+    auto cutEscape = [](std::string_view text, char escape) {
+        const size_t at = text.rfind(escape);
+        return at != std::string_view::npos && text.size() - at < 3 ? text.substr(0, at) : text;
+    };
+    auto cutBlanks = [](std::string_view text) { return text.substr(0, text.find_last_not_of(" \t\r") + 1); };
+    switch (encodingId) {
+        case quotedPrintable:
+            return cutBlanks(cutEscape(cutBlanks(text), '=')).size();
+        case url:
+        case urlRfc1738:
+        case urlRfc2396:
+        case urlRfc3986:
+        case urlOauth:
+            return cutEscape(text, '%').size();
+        default:
+            return text.size();
+    }
+}
+
 }  // namespace
 
 bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
@@ -58,10 +85,13 @@ bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer
 
 bool ClsCompression::decompressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
                                      LogBase& log) {
+    const bool begins = phase == Phase::begin || m_isToBegin;
+    m_isToBegin = begins && phase != Phase::end && in.isEmpty() && !m_textToDecode.isEmpty();
+    if (m_isToBegin) return true;
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
     const _qvIoParams io(&monitor);
     bool done;
-    if (phase == Phase::begin)
+    if (begins)
         done = m_compress.beginDecompress(in, out, io, log);
     else
         done = (in.isEmpty() && phase == Phase::end) || m_compress.moreDecompress(in, out, io, log);
@@ -90,15 +120,14 @@ void ClsCompression::encodeCarrying(Phase phase, const DataBuffer& bytes, XStrin
 }
 
 void ClsCompression::decodeCarrying(Phase phase, const XString& text, DataBuffer& out, LogBase& log) {
-    const size_t group = groupLength(m_encode.getEncodingId());
-    if (group == 0) {
-        if (!text.isEmpty()) m_encode.decodeString(text, out, false, log);
-        return;
-    }
+    const int encodingId = m_encode.getEncodingId();
+    const size_t group = groupLength(encodingId);
     std::string waiting(m_textToDecode.view());
     std::copy_if(text.view().begin(), text.view().end(), std::back_inserter(waiting),
-                 [&](char c) { return isInAlphabet(c, group); });
-    const size_t ready = phase == Phase::end ? waiting.size() : waiting.size() - waiting.size() % group;
+                 [&](char c) { return group == 0 || isInAlphabet(c, group); });
+    const size_t ready = phase == Phase::end ? waiting.size()
+                         : group > 0         ? waiting.size() - waiting.size() % group
+                                             : unfinishedFrom(encodingId, waiting);
     m_textToDecode.setString(std::string_view(waiting).substr(ready));
     if (ready) m_encode.decodeString(TextView(waiting.data(), ready), out, false, log);
 }
@@ -131,8 +160,15 @@ bool ClsCompression::compressTextPiece(TextView method, Phase phase, const XStri
                                        ProgressEvent* progress) {
     MethodFrame frame(*this, method);
     if (phase == Phase::begin) m_bytesToEncode.clear();
+    // A byte-order mark belongs to the first piece alone.
+    _qvCharset charset;
+    if (phase == Phase::begin)
+        charset = m_charset;
+    else
+        charset.setByCodePage(m_charset.getCodePage());
     DataBuffer bytes, packed;
-    if (!toBytes(text, bytes, frame.log()) || !compressPiece(phase, bytes, packed, progress, frame.log()))
+    if (!prepInputString(charset, text, bytes, false, true, frame.log()) ||
+        !compressPiece(phase, bytes, packed, progress, frame.log()))
         return frame.finish(false);
     if constexpr (std::is_same_v<Out, XString>)
         encodeCarrying(phase, packed, out, frame.log());
@@ -147,7 +183,7 @@ bool ClsCompression::decompressAnyPiece(TextView method, Phase phase, const In& 
     LogBase& log = frame.log();
     if (phase == Phase::begin) {
         m_textToDecode.clear();
-        m_unfinishedCharacter.clear();
+        m_text = TextPieces(textCodePage());
     }
     DataBuffer packed, bytes;
     if constexpr (std::is_same_v<In, XString>) {
@@ -162,15 +198,10 @@ bool ClsCompression::decompressAnyPiece(TextView method, Phase phase, const In& 
         out.takeDb(bytes);
         return frame.finish(true);
     } else {
-        m_unfinishedCharacter.appendDb(bytes);
-        const size_t whole = phase == Phase::end
-                                 ? m_unfinishedCharacter.getSize()
-                                 : wholeCharacters(m_charset.getCodePage() ? m_charset.getCodePage() : codepage::utf8,
-                                                   m_unfinishedCharacter.bytes());
-        bytes.clear();
-        bytes.append(m_unfinishedCharacter.bytes().first(whole));
-        m_unfinishedCharacter.removeHead(whole);
-        return frame.finish(appendCharsetText(bytes, out, log));
+        DataBuffer ready;
+        m_text.changeCodePage(textCodePage());
+        m_text.add(bytes.bytes(), phase == Phase::end, ready);
+        return frame.finish(appendText(m_text.codePage(), ready, out, log));
     }
 }
 

@@ -82,6 +82,7 @@ private:
 
     bool uncompressMemory(const DataBuffer& data, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool uncompressToFile(_qvDataSource& source, const XString& outPath, const _qvIoParams& io, LogBase& log);
+    bool unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBase& log);
     XString outputNameFromData();
     void takeHeader(const GzipHeader& header);
     void takeTimeRead(const GzipReader& reader, bool success);

@@ -9,7 +9,6 @@
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "text/Encode.h"
-#include "text/EncodingConvert.h"
 
 namespace quarvel {
 
@@ -144,12 +143,6 @@ bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* progress) {
 
 // Texts
 
-static void appendText(const DataBuffer& bytes, const XString& charset, XString& out, LogBase& log) {
-    DataBuffer utf8;
-    EncodingConvert().convertFromCharsetName(charset, codepage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
-    out.appendUtf8(utf8.text());
-}
-
 bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
                                      ProgressEvent* progress) {
     MethodFrame frame(*this, "UncompressFileToString");
@@ -161,7 +154,7 @@ bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& chars
         frame.log().LogError("Invalid compressed data (C)");
         return false;
     });
-    if (done) appendText(bytes, charset, out, frame.log());
+    if (done) out.appendFromCharsetDb(bytes, charset, &frame.log());
     return frame.finish(done);
 }
 
@@ -171,7 +164,7 @@ bool ClsGzip::UncompressString(const DataBuffer& data, const XString& charset, X
     DataBuffer bytes;
     const bool done = uncompressMemory(data, bytes, &monitor, frame.log());
     if (done)
-        appendText(bytes, charset, out, frame.log());
+        out.appendFromCharsetDb(bytes, charset, &frame.log());
     else
         frame.log().LogError("Invalid compressed data (B)");
     return frame.finish(done);
@@ -196,7 +189,7 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
         return false;
     }
     if (log.isVerbose()) log.LogDataInt64("ungzipOutNumBytes", int64_t(bytes.getSize()));
-    appendText(bytes, charset, out, log);
+    out.appendFromCharsetDb(bytes, charset, &log);
     if (log.isVerbose()) log.LogDataInt64("outStrUtf8Size", int64_t(out.getSizeUtf8()));
     return true;
 }

@@ -1,12 +1,13 @@
 #include "compress/Deflate.h"
 #include "compress/GzipReader.h"
+#include "compress/Inflate.h"
 #include "compress/api/Gzip.h"
 #include "core/MethodFrame.h"
+#include "io/EnsureDir.h"
 #include "io/FileDataSource.h"
 #include "io/Output.h"
 #include "text/ContentCoding.h"
 #include "text/Encode.h"
-#include "text/EncodingConvert.h"
 
 namespace quarvel {
 
@@ -19,6 +20,16 @@ bool reportError(LogBase& log, TextView message) {
     return false;
 }
 
+// Inflates a bare stream, which must be whole. Bytes behind it don't matter, and nothing becomes nothing.
+bool inflateWhole(std::span<const uint8_t> bytes, DataBuffer& out, LogBase& log) {
+    if (bytes.empty()) return true;
+    InflateState inflater(false);
+    OutputDataBuffer output(out);
+    size_t unconsumed;
+    if (!inflater.inflateBlock(bytes, unconsumed, output, {}, log)) return false;
+    return inflater.isFinished() || reportError(log, "The deflate data are cut off.");
+}
+
 // Blocks of a form in the format "asc-gzip": their two lengths, then a zlib header, deflate data and what may follow.
 bool unAscGzip(const DataBuffer& in, DataBuffer& out, LogBase& log) {
     size_t at = 0;
@@ -28,12 +39,11 @@ bool unAscGzip(const DataBuffer& in, DataBuffer& out, LogBase& log) {
         if (!in.parseUint16(at, false, plainSize)) return reportError(log, "Failed to get uncompressed len (asc-gzip)");
         if (size == 0) return reportError(log, "memory allocation failed (asc-gzip).");
         if (in.getSize() - at < size) return reportError(log, "Failed to get compressed data (asc-gzip).");
-        DataBuffer block;
-        block.borrowData(in.bytes().subspan(at, size));
+        constexpr size_t zlibHeader = 2;
+        if (size <= zlibHeader) return reportError(log, "An asc-gzip block is too short.");
+        if (!inflateWhole(in.bytes().subspan(at + zlibHeader, size - zlibHeader), out, log))
+            return reportError(log, "Failed to inflate asc-gzip");
         at += size;
-        if (size < 2) return reportError(log, "An asc-gzip block is too short.");
-        block.borrowData(block.bytes().subspan(2));
-        if (!inflateDbToDb(false, block, out, false, {}, 0, log)) return reportError(log, "Failed to inflate asc-gzip");
     } while (at < in.getSize());
     return true;
 }
@@ -58,13 +68,11 @@ bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, cons
     ContextFrame frame(*this, "InflateStringENC");
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    DataBuffer packed, bytes, utf8;
+    DataBuffer packed, bytes;
     encode.decodeString(text, packed, false, frame.log());
-    if (!inflateDbToDb(false, packed, bytes, false, {}, readTimeoutMs, frame.log()))
+    if (!inflateWhole(packed.bytes(), bytes, frame.log()))
         return reportError(frame.log(), "Invalid compressed data (A)");
-    EncodingConvert().convertFromCharsetName(charset, codepage::utf8, bytes.getData(), bytes.getSize(), utf8,
-                                             frame.log());
-    return out.appendUtf8(utf8.text());
+    return out.appendFromCharsetDb(bytes, charset, &frame.log());
 }
 
 bool ClsGzip::Encode(const DataBuffer& data, const XString& encoding, XString& out) {
@@ -93,7 +101,7 @@ bool ClsGzip::WriteFile(const XString& path, const DataBuffer& data) {
     return data.saveToFileUtf8(path, frame.log());
 }
 
-bool ClsGzip::UnTarGz(const XString& path, const XString& directory, bool noAbsolutePaths, ProgressEvent*) {
+bool ClsGzip::UnTarGz(const XString& path, const XString& directory, bool noAbsolutePaths, ProgressEvent* progress) {
     MethodFrame frame(*this, "UnTarGz");
     LogBase& log = frame.log();
     log.LogDataX("filename", path);
@@ -106,27 +114,39 @@ bool ClsGzip::UnTarGz(const XString& path, const XString& directory, bool noAbso
         log.LogDataX("filename", path);
         return frame.finish(false);
     }
+    ProgressMonitor monitor(*this, progress, source.getFileSize64(&log));
+    source.progressByCount = true;
+    if (!ensureDirUtf8(directory, log)) {
+        log.LogError("Failed to set or create directory to untar root");
+        log.LogDataX("untarRoot", directory);
+        return frame.finish(false);
+    }
+    return frame.finish(unTarGzSource(source, &monitor, log));
+}
+
+bool ClsGzip::unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBase& log) {
     GzipHeader header;
     while (!header.isComplete()) {
         uint8_t buffer[1024];
         const size_t count =
-            source.readSourceBytes(buffer, std::min(header.needs(), sizeof buffer), {}, readTimeoutMs, log);
+            source.readSourceBytes(buffer, std::min(header.needs(), sizeof buffer), io, readTimeoutMs, log);
         std::span<const uint8_t> bytes(buffer, count);
-        if (count == 0)
-            return frame.finish(reportError(log, "(unTarGz) " + std::string(GzipReader::missingPart(header.part()))));
+        if (count == 0) return reportError(log, "(unTarGz) " + std::string(GzipReader::missingPart(header.part())));
         if (!header.read(bytes))
-            return frame.finish(reportError(log, header.hasSignature() ? "(unTarGz) Invalid GZip compression method"
-                                                                       : "(unTarGz) Invalid GZip ID"));
+            return reportError(
+                log, header.hasSignature() ? "(unTarGz) Invalid GZip compression method" : "(unTarGz) Invalid GZip ID");
     }
     takeHeader(header);
     log.LogInfo("GZip header OK.");
-    return frame.finish(reportError(log, "Tar archives cannot be unpacked yet."));
+    return reportError(log, "Tar archives cannot be unpacked yet.");
 }
 
 bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     MethodFrame frame(*this, "XfdlToXml");
     LogBase& log = frame.log();
-    std::string_view encoded = xfdl.view(), firstLine;
+    XString lines(xfdl);
+    lines.toCRLF();
+    std::string_view encoded = lines.view(), firstLine;
     const size_t lineEnd = encoded.find('\n');
     if (lineEnd == std::string_view::npos) {
         log.LogInfo("No LF found?");

@@ -4,7 +4,8 @@
 #include "compress/Lzw.h"
 #include "compress/api/Gzip.h"
 #include "core/MethodFrame.h"
-#include "io/DataSource.h"
+#include "io/EnsureDir.h"
+#include "io/FileDataSource.h"
 #include "io/FileSys.h"
 
 namespace quarvel {
@@ -121,7 +122,7 @@ bool ClsUnixCompress::UncompressFileToString(const XString& inPath, const XStrin
     return frame.finish(
         codeFile(inPath, bytes, io, frame.log(),
                  [&](_qvDataSource& in, _qvOutput& output) { return uncompress(1, in, output, io, frame.log()); }) &&
-        out.appendFromCharsetDb(bytes, charset));
+        out.appendFromCharsetDb(bytes, charset, &frame.log()));
 }
 
 bool ClsUnixCompress::UncompressMemToFile(const DataBuffer& data, const XString& outPath) {
@@ -148,7 +149,7 @@ bool ClsUnixCompress::UncompressString(const DataBuffer& data, const XString& ch
     return frame.finish(
         codeMemory(data, bytes, io, frame.log(),
                    [&](_qvDataSource& in, _qvOutput& output) { return uncompress(3, in, output, io, frame.log()); }) &&
-        out.appendFromCharsetDb(bytes, charset));
+        out.appendFromCharsetDb(bytes, charset, &frame.log()));
 }
 
 bool ClsUnixCompress::UnTarZ(const XString& path, const XString& directory, bool noAbsolutePaths, ProgressEvent*) {
@@ -156,7 +157,9 @@ bool ClsUnixCompress::UnTarZ(const XString& path, const XString& directory, bool
     frame.log().LogDataX("inPath", path);
     frame.log().LogDataX("untarRoot", directory);
     frame.log().LogDataBool("bNoAbsolute", noAbsolutePaths);
-    frame.log().LogError("Tar archives cannot be unpacked yet.");
+    _qvFileDataSource source;
+    if (source.openDataSourceFile(path, frame.log()) && ensureDirUtf8(directory, frame.log()))
+        frame.log().LogError("Tar archives cannot be unpacked yet.");
     return frame.finish(false);
 }
 

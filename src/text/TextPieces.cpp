@@ -1,4 +1,4 @@
-#include "text/PiecewiseConversion.h"
+#include "text/TextPieces.h"
 
 #include <algorithm>
 
@@ -15,10 +15,10 @@ bool isIso2022(int codePage) { return codePage >= 50220 && codePage <= 50229; }
 }  // namespace
 
 // How much of the text stands for itself.
-size_t PiecewiseConversion::finishedBytes() const {
+size_t TextPieces::finishedBytes() const {
     const uint8_t* text = m_text.getData();
     const size_t size = m_text.getSize();
-    switch (m_from) {
+    switch (m_codePage) {
         case codepage::utf8: {
             size_t lead = size;
             while (lead > 0 && size - lead < 3 && (text[lead - 1] & 0xC0) == 0x80) --lead;
@@ -29,7 +29,7 @@ size_t PiecewiseConversion::finishedBytes() const {
         case codepage::utf16:
         case codepage::utf16BE: {
             size_t whole = size & ~size_t(1);
-            bool highSurrogate = whole && (text[whole - (m_from == codepage::utf16 ? 1 : 2)] & 0xFC) == 0xD8;
+            bool highSurrogate = whole && (text[whole - (m_codePage == codepage::utf16 ? 1 : 2)] & 0xFC) == 0xD8;
             return highSurrogate ? whole - 2 : whole;
         }
         case codepage::utf32:
@@ -38,7 +38,7 @@ size_t PiecewiseConversion::finishedBytes() const {
         case 65006:
             return size & ~size_t(3);
     }
-    const CodePage* page = findCodePage(m_from);
+    const CodePage* page = findCodePage(m_codePage);
     if (page && !page->hasPairs) return size;
     // No character of several bytes holds one of these, unless an escape stands before it.
     for (size_t i = size; i > m_searched; --i)
@@ -47,7 +47,7 @@ size_t PiecewiseConversion::finishedBytes() const {
 }
 
 // What holds from an escape sequence on is said again at the start of what follows.
-void PiecewiseConversion::keepModes(std::span<const uint8_t> finished) {
+void TextPieces::keepModes(std::span<const uint8_t> finished) {
     DataBuffer modes;
     auto rend = finished.rend();
     auto sequence = std::find(finished.rbegin(), rend, escape);
@@ -59,28 +59,25 @@ void PiecewiseConversion::keepModes(std::span<const uint8_t> finished) {
     }
     auto shift = std::find_if(finished.rbegin(), rend, [](uint8_t b) { return b == shiftOut || b == shiftIn; });
     if (shift != rend && *shift == shiftOut) modes.appendChar(shiftOut);
-    modes.append(m_text.getData() + finished.size(), m_text.getSize() - finished.size());
-    m_text.takeDb(modes);
+    m_text.insertAt(0, modes.getData(), modes.getSize());
 }
 
-bool PiecewiseConversion::convert(std::span<const uint8_t> piece, bool last, DataBuffer& out, LogBase& log) {
+void TextPieces::add(std::span<const uint8_t> piece, bool last, DataBuffer& ready) {
     m_text.append(piece);
     if (!m_started && (m_text.getSize() >= 2 || last)) {
         // The mark at the start says the byte order of all that follows.
-        bool utf16 = m_from == codepage::utf16 || m_from == codepage::utf16BE;
-        if (utf16 && m_text.beginsWith("\xFE\xFF", 2)) m_from = codepage::utf16BE;
-        if (utf16 && m_text.beginsWith("\xFF\xFE", 2)) m_from = codepage::utf16;
+        bool utf16 = m_codePage == codepage::utf16 || m_codePage == codepage::utf16BE;
+        if (utf16 && m_text.beginsWith("\xFE\xFF", 2)) m_codePage = codepage::utf16BE;
+        if (utf16 && m_text.beginsWith("\xFF\xFE", 2)) m_codePage = codepage::utf16;
         m_started = true;
     }
     const size_t finished = last ? m_text.getSize() : finishedBytes();
     m_searched = finished ? 0 : m_text.getSize();
-    if (!finished) return true;
-    bool converted = m_convert.EncConvert(m_from, m_to, m_text.getData(), finished, out, log);
-    if (isIso2022(m_from))
-        keepModes({m_text.getData(), finished});
-    else
-        m_text.removeHead(finished);
-    return converted;
+    DataBuffer rest(m_text.bytes().subspan(finished));
+    m_text.shorten(rest.getSize());
+    ready.takeDb(m_text);
+    m_text.takeDb(rest);
+    if (finished && isIso2022(m_codePage)) keepModes(ready.bytes());
 }
 
 }  // namespace quarvel
