@@ -7,7 +7,7 @@ const quarvel = require('..');
 
 function seconds(work) {
   let best = Infinity;
-  for (let i = 0; i < 3; ++i) {
+  for (let i = 0; i < 7; ++i) {
     const start = process.hrtime.bigint();
     work();
     best = Math.min(best, Number(process.hrtime.bigint() - start) / 1e9);
@@ -17,13 +17,15 @@ function seconds(work) {
 const compare = (what, ours, theirs) =>
   console.log(`${what.padEnd(28)} ${(seconds(theirs) / seconds(ours)).toFixed(2)} times the host`);
 
-const bytes = Buffer.alloc(32 << 20, 'some bytes of no great interest, 0123456789');
-const data = new quarvel.BinData();
-data.AppendBinary(bytes);
-for (const encoding of ['base64', 'hex']) {
-  const text = bytes.toString(encoding);
-  compare(`${encoding} encode`, () => data.GetEncoded(encoding), () => bytes.toString(encoding));
-  compare(`${encoding} decode`, () => new quarvel.BinData().AppendEncoded(text, encoding), () => Buffer.from(text, encoding));
+for (const size of [1, 32]) {
+  const bytes = Buffer.alloc(size << 20, 'some bytes of no great interest, 0123456789');
+  const data = new quarvel.BinData();
+  data.AppendBinary(bytes);
+  for (const encoding of ['base64', 'hex']) {
+    const text = bytes.toString(encoding);
+    compare(`${encoding} encode ${size} MB`, () => data.GetEncoded(encoding), () => bytes.toString(encoding));
+    compare(`${encoding} decode ${size} MB`, () => new quarvel.BinData().AppendEncoded(text, encoding), () => Buffer.from(text, encoding));
+  }
 }
 
 const directory = fs.mkdtempSync(path.join(os.tmpdir(), 'bench-'));
