@@ -7,7 +7,7 @@ const os = require('node:os');
 const path = require('node:path');
 const quarvel = require('..');
 
-const { DirTree, FileAccess, Log, QvDateTime } = quarvel;
+const { DirTree, FileAccess, Gzip, JsonObject, Log, QvDateTime } = quarvel;
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tour-'));
 process.chdir(folder);
 const print = (text) => console.log(`  ${text.trimEnd().replaceAll('\r\n', '\n  ')}`);
@@ -35,7 +35,13 @@ console.log('  as Unix time:    ', time.GetAsUnixTime(false));
 time.AddDays(30);
 console.log('  thirty days on:  ', time.GetAsRfc822(false));
 
-console.log('\n4. A log of your own, as text, HTML or XML');
+console.log('\n4. JSON: paths make what is missing');
+const order = new JsonObject();
+order.UpdateString('customer.name', 'Zoë');
+order.UpdateNumber('items[0].price', '12.50');
+console.log('  the order:', order.Emit());
+
+console.log('\n5. A log of your own, as text, HTML or XML');
 const log = new Log();
 log.Clear('import');
 log.EnterContext('row');
@@ -44,7 +50,14 @@ log.LogError('No such country.');
 log.LeaveContext();
 print(log.LastErrorXml);
 
-process.chdir(__dirname);
-fs.rmSync(folder, { recursive: true });
-console.log(`\nThe ${Object.keys(quarvel).length} classes of today: ${Object.keys(quarvel).join(', ')}.`);
-console.log('README.md says more.');
+console.log('\n6. Long work runs in the background');
+file.WriteEntireTextFile('orders.json', order.Emit().repeat(10000), 'utf-8', false);
+const task = new Gzip().CompressFileAsync('orders.json', 'orders.json.gz');
+task.Run(() => {
+  console.log('  done:', task.TaskSuccess, file.FileSize('orders.json'), 'bytes are now', file.FileSize('orders.json.gz'));
+
+  process.chdir(__dirname);
+  fs.rmSync(folder, { recursive: true });
+  console.log(`\nThe ${Object.keys(quarvel).length} classes of today: ${Object.keys(quarvel).join(', ')}.`);
+  console.log('README.md says more.');
+});
