@@ -491,7 +491,7 @@ bool InflateState::inflateBlock(std::span<const uint8_t> input, size_t& unconsum
     if (!m_buffer) m_buffer = std::make_unique_for_overwrite<uint8_t[]>(window + bufferRoom + copySlack);
 
     BitInput in{m_bits, m_bitCount, input.data(), input.data(), input.data() + input.size()};
-    const Error error = decode(in, output, io, log);
+    if (m_error == Error::none) m_error = decode(in, output, io, log);
     if (isFinished()) {
         in.giveBack();
         in.count = 0;
@@ -501,8 +501,8 @@ bool InflateState::inflateBlock(std::span<const uint8_t> input, size_t& unconsum
     m_bits = in.bits & ((uint64_t(1) << in.count) - 1);
 
     const bool written = passOn(output, io, log);
-    if (error != Error::none) {
-        log.LogDataLong("decodeErrNum", int(error));
+    if (m_error != Error::none) {
+        log.LogDataLong("decodeErrNum", int(m_error));
         log.LogError("inflate decode error.");
         return false;
     }

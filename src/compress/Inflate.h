@@ -82,6 +82,7 @@ private:
 
     const bool m_zlib, m_deflate64;
     State m_state;
+    Error m_error = Error::none;  // it stays: what follows damaged data means nothing
     bool m_finalBlock = false;
     uint32_t m_adler = 1, m_receivedAdler = 0;
 

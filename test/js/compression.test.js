@@ -123,6 +123,12 @@ test('data may come in pieces cut anywhere, also as encoded text', () => {
   assert.match(compression.LastErrorText, /LZW begin\/more\/end not implemented yet\./);
   const fresh = new Compression();
   fresh.Algorithm = 'deflate';
+  // Damaged data stay refused. These go back to before their start.
+  const damaged = zlib.deflateRawSync(bytes, { dictionary: bytes });
+  for (const method of ['BeginDecompressBytes', 'MoreDecompressBytes', 'MoreDecompressBytes']) {
+    assert.equal(fresh[method](damaged).length, 0);
+    assert.equal(fresh.LastMethodSuccess, false);
+  }
   assert.equal(fresh.EndCompressBytes().length, 0);
   assert.match(fresh.LastErrorText, /Deflate not initialized\./);
 });
