@@ -124,7 +124,7 @@ test('data may come in pieces cut anywhere, also as encoded text', () => {
   const fresh = new Compression();
   fresh.Algorithm = 'deflate';
   // Damaged data stay refused. These go back to before their start.
-  const damaged = zlib.deflateRawSync(bytes, { dictionary: bytes });
+  const damaged = zlib.deflateRawSync('abcdef', { dictionary: Buffer.from('abcdef') });
   for (const method of ['BeginDecompressBytes', 'MoreDecompressBytes', 'MoreDecompressBytes']) {
     assert.equal(fresh[method](damaged).length, 0);
     assert.equal(fresh.LastMethodSuccess, false);
