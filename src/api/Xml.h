@@ -2,6 +2,7 @@
 
 #include "core/MethodFrame.h"
 #include "core/PtrArray.h"
+#include "xml/Handle.h"
 #include "xml/Path.h"
 
 namespace quarvel {
@@ -325,6 +326,43 @@ public:
     bool UnzipTree();
 
 private:
+    // Where a tag path leads: to an element whose children of that tag are meant, to an element itself, or nowhere.
+    struct TagPlace {
+        TreeNode* node;
+        std::string_view tag;
+        bool isElement;
+        bool hasTag() const { return node && !isElement; }
+    };
+
+    ClsXml(TreeNode& node, const ClsXml& like);
+    template <class Work>
+    auto onElement(Work work);
+    template <class Work>
+    auto onElements(ClsXml& other, Work work, bool moves = false);
+    template <class Work>
+    auto inMethod(TextView method, Work work);
+    template <class Work>
+    auto atPath(TextView tagPath, Work work);
+    template <class Find>
+    Ref<ClsXml> handleFrom(TextView method, Find find);
+    template <class Find>
+    bool moveFrom(TextView method, Find find);
+    template <class Search>
+    auto searchAfter(ClsXml* after, Search search);
+
+    Ref<ClsXml> handleOn(TreeNode* node) const;
+    bool moveTo(TreeNode* node);
+    bool standOn(std::unique_ptr<TreeInfo> loaded);
+    bool loadTextOrFile(const XString& xml, bool autoTrim);
+    bool emitBytes(DataBuffer& out, LogBase& log);
+    TreeNode* findChildByTagPath(TreeNode& from, TextView tagPath, LogBase& log) const;
+    TreeNode* findChildQuietly(TreeNode& from, TextView tagPath) const;
+    TagPlace splitTagPath(TreeNode& from, TextView tagPath) const;
+    TreeNode* findToUpdate(TreeNode& node, TextView tagPath, bool create, LogBase& log) const;
+    TreeNode* makeChild(TreeNode& node, TextView tagPath, TextView content, LogBase& log) const;
+    Ref<ClsXml> extract(TreeNode* node);
+
+    XmlHandle m_element;
     XmlPathIndexes m_indexes;
     bool m_emitXmlDecl = true;
     bool m_sortCaseInsensitive = false;

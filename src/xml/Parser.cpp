@@ -1,0 +1,301 @@
+// Reads XML text of any quality into a tree: nothing is refused, and what was read before a fault is kept.
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/AsciiCase.h"
+#include "core/DataBuffer.h"
+#include "core/LogBase.h"
+#include "core/Unicode.h"
+#include "xml/TreeNode.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+constexpr std::string_view sectionStart = "<![CDATA[", sectionEnd = "]]>";
+
+bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
+
+std::string_view trimRight(std::string_view text) {
+    while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
+    return text;
+}
+
+// The character that a reference stands for, as UTF-8; nothing for one that stands for none.
+std::string_view referenced(std::string_view name, char* buffer) {
+    static constexpr std::pair<std::string_view, std::string_view> entities[] = {
+        {"amp", "&"}, {"lt", "<"}, {"gt", ">"}, {"quot", "\""}, {"apos", "'"}};
+    for (auto& [entity, text] : entities)
+        if (name == entity) return text;
+    if (name.size() < 2 || name[0] != '#') return {};
+    const bool hex = name[1] == 'x' || name[1] == 'X';
+    name.remove_prefix(hex ? 2 : 1);
+    char32_t code = 0;
+    for (char c : name) {
+        uint8_t lower = asciiLower(uint8_t(c));
+        bool digit = c >= '0' && c <= '9';
+        if (!digit && !(hex && lower >= 'a' && lower <= 'f')) return {};
+        code = code * (hex ? 16 : 10) + char32_t(digit ? c - '0' : lower - 'a' + 10);
+        if (code > 0x10FFFF) return {};
+    }
+    if (name.empty() || code == 0 || (code >= 0xD800 && code < 0xE000)) return {};
+    return {buffer, encodeUtf8(code, buffer)};
+}
+
+// The text with its references resolved. The buffer is for one that has such.
+std::string_view decodeReferences(std::string_view text, std::string& buffer) {
+    size_t at = text.find('&');
+    if (at == npos) return text;
+    buffer.clear();
+    size_t done = 0;
+    for (; at != npos; at = text.find('&', at + 1)) {
+        char bytes[4];
+        size_t end = text.substr(at, 12).find(';');
+        std::string_view character = end == npos ? "" : referenced(text.substr(at + 1, end - 1), bytes);
+        if (character.empty()) continue;
+        buffer.append(text, done, at - done).append(character);
+        done = at + end + 1;
+        at = done - 1;
+    }
+    return buffer.append(text, done);
+}
+
+}  // namespace
+
+class XmlParser {
+public:
+    XmlParser(std::string_view text, const TreeNode::ParseOptions& options, TreeInfo& document)
+        : m_text(text.substr(0, text.find('\0'))), m_options(options), m_document(document) {}
+
+    void parse() {
+        while (readText() && readMarkup()) {
+        }
+    }
+
+private:
+    bool atEnd() const { return m_at >= m_text.size(); }
+    char peek() const { return atEnd() ? 0 : m_text[m_at]; }
+    std::string_view rest() const { return m_text.substr(m_at); }
+    bool nextIs(std::string_view text) const { return rest().starts_with(text); }
+    bool nextIsNoCase(std::string_view text) const { return equalIgnoringCase(rest().substr(0, text.size()), text); }
+    std::string_view take(size_t count) {
+        std::string_view taken = rest().substr(0, count);
+        m_at += taken.size();
+        return taken;
+    }
+    std::string_view takeTo(char c) { return take(rest().find(c)); }
+    template <class Stop>
+    std::string_view takeUntil(Stop stop) {
+        size_t start = m_at;
+        while (!atEnd() && !stop(m_text[m_at])) ++m_at;
+        return m_text.substr(start, m_at - start);
+    }
+    std::string_view takeSpace() {
+        return takeUntil([](char c) { return !isSpace(c); });
+    }
+    bool skip(char c) {
+        if (atEnd() || m_text[m_at] != c) return false;
+        ++m_at;
+        return true;
+    }
+
+    // Reads up to the next markup and past its "<"; false when there is none. Text before the root means nothing.
+    bool readText() {
+        for (bool afterSection = false; m_current;) {
+            std::string_view space = takeSpace();
+            if (nextIs(sectionStart)) {
+                readSection();
+                afterSection = true;
+                continue;
+            }
+            std::string_view text = takeTo('<');
+            if (m_options.trimContent) text = trimRight(text);
+            if (!text.empty())
+                addText(space, text, afterSection);
+            else if (!m_options.trimContent && !afterSection && !m_current->m_children)
+                m_current->m_content.append(space);
+            if (!nextIs(sectionStart)) break;
+        }
+        takeTo('<');
+        return skip('<');
+    }
+
+    void addText(std::string_view space, std::string_view text, bool afterSection) {
+        NodeText& content = m_current->m_content;
+        if (!m_options.trimContent && !space.empty())
+            content.append(space);
+        else if (!content.empty() && !(afterSection && space.empty()))
+            content.append(" ");
+        content.append(m_current->m_cdata ? decodeReferences(text, m_buffer) : text);
+    }
+
+    // With a CDATA section in it, the whole content is kept as it is, not as markup has it.
+    void readSection() {
+        take(sectionStart.size());
+        NodeText& content = m_current->m_content;
+        if (!m_current->m_cdata) {
+            content.assign(decodeReferences(content.view(), m_buffer));
+            m_current->m_cdata = true;
+        }
+        content.append(take(rest().find(sectionEnd)));
+        take(sectionEnd.size());
+    }
+
+    // Reads what follows a "<". False when the document ends with it.
+    bool readMarkup() {
+        char first = peek();
+        takeSpace();
+        if (atEnd()) return false;
+        switch (first) {
+            case '!':
+                return readDeclaration();
+            case '?':
+                return (readInstruction(), true);
+            case '/':
+                return readEndTag();
+            default:
+                return readStartTag();
+        }
+    }
+
+    bool readDeclaration() {
+        if (nextIsNoCase("!--")) {
+            size_t end = rest().find("-->");
+            take(end == npos ? npos : end + 3);
+            return end != npos;
+        }
+        if (!nextIsNoCase("!DOCTYPE")) {
+            takeTo('>');
+            return skip('>');
+        }
+        int depth = 1;
+        std::string_view type = takeUntil([&](char c) { return (depth += (c == '<') - (c == '>')) == 0; });
+        if (skip('>')) m_document.doctype.append3("<", type, ">\n");
+        return true;
+    }
+
+    void readInstruction() {
+        skip('?');
+        if (nextIsNoCase("xml ")) return readXmlDeclaration();
+        if (nextIsNoCase("xml-stylesheet")) {
+            std::string entry("<?");
+            m_document.styleSheets.push_back(entry.append(takeTo('>')) + '>');
+            return;
+        }
+        size_t end = rest().find("?>");
+        if (end != npos) m_document.processingInstructions.append3("<?", take(end + 2), "\n");
+    }
+
+    void readXmlDeclaration() {
+        take(3);
+        takeSpace();
+        skip('/');
+        takeSpace();
+        while (!atEnd() && !skip('>')) {
+            std::string name(takeUntil([](char c) { return isSpace(c) || c == '=' || c == '?' || c == '>'; }));
+            takeSpace();
+            std::string_view value;
+            if (skip('=')) {
+                takeSpace();
+                const bool quoted = skip('"') || skip('\'');
+                value = takeUntil([&](char c) {
+                    return c == '"' || c == '\'' || c == '\r' || c == '\n' || (!quoted && (c == ' ' || c == '\t'));
+                });
+                skip('"');
+                skip('\'');
+            }
+            // Of a second declaration, only what is new counts: no name may be there twice.
+            StringBuffer cleaned;
+            std::string_view known;
+            name = cleanXmlName(name, cleaned);
+            if (!m_document.declaration.find(name, known))
+                m_document.declaration.addAttribute(name, decodeReferences(value, m_buffer));
+            do takeSpace();
+            while (skip('?'));
+        }
+    }
+
+    // Whatever its name, it ends the element that is open.
+    bool readEndTag() {
+        takeUntil([](char c) { return c == '<' || c == '>'; });
+        skip('>');
+        if (!m_current) return true;
+        NodeText& content = m_current->m_content;
+        if (!m_options.trimContent && m_current->m_children && !m_current->m_cdata) {
+            content.truncate(trimRight(content.view()).size());
+            content.erase(
+                0, size_t(std::find_if_not(content.data(), content.data() + content.size(), isSpace) - content.data()));
+        }
+        return closeElement();
+    }
+
+    bool closeElement() {
+        m_current = m_current->m_parent;
+        return m_current;
+    }
+
+    bool readStartTag() {
+        std::string_view tag = takeUntil([](char c) { return isSpace(c) || c == '/' || c == '>'; });
+        if (atEnd()) return false;
+        if (m_current) {
+            m_current = TreeNode::newElement(*m_current, tag);
+        } else {
+            m_current = &m_document.root();
+            m_current->setTag(tag);
+        }
+        takeSpace();
+        bool empty = skip('/');
+        takeSpace();
+        while (!atEnd() && !skip('>')) {
+            readAttribute();
+            takeSpace();
+            if (skip('/')) {
+                empty = true;
+                takeSpace();
+            }
+        }
+        return !empty || closeElement();
+    }
+
+    void readAttribute() {
+        std::string_view name = takeUntil([](char c) { return isSpace(c) || c == '=' || c == '/' || c == '>'; });
+        std::string_view value;
+        takeSpace();
+        if (skip('=')) {
+            takeSpace();
+            if (char quote = peek(); quote == '"' || quote == '\'') {
+                ++m_at;
+                value = takeTo(quote);
+            } else {
+                value = takeUntil([](char c) { return c == '"' || c == '\''; });
+            }
+            skip('"') || skip('\'');
+        }
+        m_current->addAttribute(name, decodeReferences(value, m_buffer), m_options.uniqueAttrNames,
+                                m_options.lowercaseAttrNames);
+    }
+
+    const std::string_view m_text;
+    size_t m_at = 0;
+    const TreeNode::ParseOptions& m_options;
+    TreeInfo& m_document;
+    TreeNode* m_current = nullptr;  // the element that is open
+    std::string m_buffer;
+};
+
+std::unique_ptr<TreeInfo> TreeNode::parseXml(TextView utf8, const ParseOptions& options) {
+    if (utf8.empty()) return nullptr;
+    auto document = createRoot("empty");
+    XmlParser(utf8, options, *document).parse();
+    return document;
+}
+
+std::unique_ptr<TreeInfo> TreeNode::parseXmlFile(TextView path, const ParseOptions& options, LogBase& log) {
+    DataBuffer bytes;
+    if (!bytes.loadFileUtf8(path, log) || !bytes.convertXmlToUtf8(log)) return nullptr;
+    return parseXmlDb(bytes, options);
+}
+
+}  // namespace quarvel
