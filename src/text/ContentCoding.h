@@ -72,7 +72,9 @@ public:
     static bool decodeStarEncoded(TextView value, TextView defaultCharset, StringBuffer& out, StringBuffer& charset,
                                   LogBase& log);
 
-    bool qEncodeCommas = false;  // in the Q words of headers, where commas part addresses
+    // What Q words encode besides, since it means something where they stand.
+    std::string_view qAlsoEncoded;
+    static constexpr std::string_view addressSpecials = "\"(),:;<>@[\\]", quotedSpecials = "\"\\";
 
 private:
     uint32_t m_lineLength = 76;

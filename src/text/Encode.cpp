@@ -54,7 +54,7 @@ void lowerHex(std::span<const uint8_t> bytes, bool colons, StringBuffer& out) {
 
 bool encodeQWord(std::span<const uint8_t> bytes, TextView charset, StringBuffer& out) {
     ContentCoding coding;
-    coding.qEncodeCommas = true;
+    coding.qAlsoEncoded = ",";
     return coding.encodeRfc2047Q(bytes.data(), bytes.size(), charset, out);
 }
 

@@ -357,4 +357,15 @@ bool EncodingConvert::convertToCharsetSbWithBom(int from, const StringBuffer& to
     return EncConvertWithBom(from, to ? to : codepage::utf8, bytes, count, out, log);
 }
 
+bool EncodingConvert::convertWithoutLoss(int toCodePage, TextView utf8, DataBuffer& out) {
+    LogNull log;
+    EncodingConvert convert;
+    DataBuffer there, back;
+    if (!convert.EncConvert(codepage::utf8, toCodePage, utf8.data(), utf8.size(), there, log) || convert.hadErrors() ||
+        !convert.EncConvert(toCodePage, codepage::utf8, there.getData(), there.getSize(), back, log) ||
+        back.text() != utf8.view())
+        return false;
+    return out.appendDb(there);
+}
+
 }  // namespace quarvel

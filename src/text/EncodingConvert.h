@@ -37,6 +37,8 @@ public:
     // Bytes without a label: what is valid UTF-8 is UTF-8, anything else code page 1252.
     bool convertFromAnsi(int toCodePage, const void* bytes, size_t count, DataBuffer& out, LogBase& log);
     bool convertToAnsi(int fromCodePage, const void* bytes, size_t count, DataBuffer& out, LogBase& log);
+    // Whole UTF-8 text or none of it: false where the code page would need look-alikes for some characters.
+    static bool convertWithoutLoss(int toCodePage, TextView utf8, DataBuffer& out);
     // By name; an unknown one is taken as UTF-8.
     bool convertFromCharsetName(TextView fromCharset, int toCodePage, const void* bytes, size_t count, DataBuffer& out,
                                 LogBase& log);

@@ -37,6 +37,7 @@ void readWords(std::string_view all, Text text, Word word) {
         bool isWord = payload != npos && charsetEnd > at + 2 && payload <= all.size() && all[charsetEnd + 2] == '?';
         size_t end = isWord ? all.find("?=", payload) : npos;
         if (end == npos) {
+            if (isWord) break;  // no later one ends either
             at += 2;
             continue;
         }
@@ -75,7 +76,7 @@ bool inPieces(std::string_view utf8, size_t maxBytes, Piece piece) {
 
 void ContentCoding::qEncode(const void* bytes, size_t count, StringBuffer& out) const {
     for (uint8_t c : std::span(static_cast<const uint8_t*>(bytes), count)) {
-        bool plain = c >= 0x21 && c <= 0x7E && c != '=' && c != '?' && c != '_' && !(c == ',' && qEncodeCommas);
+        bool plain = c >= 0x21 && c <= 0x7E && c != '=' && c != '?' && c != '_' && qAlsoEncoded.find(char(c)) == npos;
         if (c == ' ')
             out.appendChar('_');
         else if (plain)

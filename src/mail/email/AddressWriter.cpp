@@ -1,0 +1,95 @@
+// Writes e-mail addresses as header fields hold them.
+
+#include "core/LogBase.h"
+#include "mail/email/EmailAddress.h"
+#include "text/ContentCoding.h"
+#include "text/EncodingConvert.h"
+
+namespace quarvel {
+
+namespace {
+
+// Names come from outside: no character of theirs may end the quotes or the line.
+void appendQuoted(std::string_view name, StringBuffer& out) {
+    out.appendChar('"');
+    for (char c : name) {
+        if (c == '"' || c == '\\') out.appendChar('\\');
+        out.appendChar(uint8_t(c));
+    }
+    out.appendChar('"');
+}
+
+bool isLineControl(char c) { return c == '\r' || c == '\n' || c == 0; }
+
+void appendOnOneLine(std::string_view text, StringBuffer& out) {
+    for (char c : text)
+        if (!isLineControl(c)) out.appendChar(uint8_t(c));
+}
+
+void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, StringBuffer& out) {
+    DataBuffer converted;
+    StringBuffer charset;
+    if (!codePageToCharsetName(codePage, charset) || !EncodingConvert::convertWithoutLoss(codePage, name, converted)) {
+        charset.setString("utf-8");
+        converted.appendSb(name);
+    }
+    ContentCoding coding;
+    coding.qAlsoEncoded = ContentCoding::addressSpecials;
+    if (useQ)
+        coding.encodeRfc2047Q(converted.getData(), converted.getSize(), charset, out);
+    else
+        coding.encodeRfc2047B(converted.getData(), converted.getSize(), charset, out);
+}
+
+}  // namespace
+
+bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
+                                         LogBase&) const {
+    if (displayName.isEmpty()) {
+        appendOnOneLine(address.view(), out);
+        return true;
+    }
+    const StringBuffer& name = displayName.getUtf8Sb();
+    bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
+    bool inWords = name.beginsWith("=?") && name.endsWith("?=");  // as it came; in quotes nobody would decode it
+    if (!plain && encodeNames) {
+        appendEncodedName(name, codePage ? codePage : codepage::utf8, useQ, out);
+    } else if (inWords) {
+        StringBuffer words(name);
+        words.replaceAllOccurrences("?==?", "?= =?");
+        appendOnOneLine(words.view(), out);
+    } else if (plain && quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
+        appendQuoted(name.view(), out);
+    } else {
+        appendOnOneLine(name.view(), out);
+    }
+    if (!address.isEmpty()) {
+        out.append(" <");
+        appendOnOneLine(address.view(), out);
+        out.appendChar('>');
+    }
+    return true;
+}
+
+void _qvEmailAddress::emitAsMimeField(const List& list, int codePage, bool quoteNames, bool encodeNames, bool useQ,
+                                      StringBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "emitAsMimeField");
+    constexpr size_t longestLine = 68;
+    size_t column = 0;
+    StringBuffer text;
+    for (int i = 0; i < list.getSize(); ++i) {
+        text.weakClear();
+        list.elementAt(i)->emitOneAsMimeField(codePage, quoteNames, encodeNames, useQ, text, log);
+        size_t size = text.getSize();
+        if (i > 0 && column + size > longestLine) {
+            if (out.endsWith(", ")) out.shorten(1);
+            out.append("\r\n ");
+            column = 0;
+        }
+        out.appendSb(text);
+        if (i + 1 < list.getSize()) out.append(", ");
+        column += size + 2;
+    }
+}
+
+}  // namespace quarvel

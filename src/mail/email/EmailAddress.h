@@ -1,0 +1,48 @@
+#pragma once
+
+#include "core/PtrArray.h"
+#include "core/XString.h"
+
+namespace quarvel {
+
+class LogBase;
+
+// One address of an e-mail: a display name and the address proper, without angle brackets.
+//
+// The readers take what people and programs write: names with commas and "@" in them, quoted local parts, addresses
+// inside encoded words, X.400 addresses. They never refuse a text; they give what can be made of it. Encoded words in
+// a display name stay as they are, for callers who need them decoded.
+class _qvEmailAddress {
+public:
+    using List = ExtPtrArray<_qvEmailAddress>;
+
+    XString displayName;
+    XString address;
+
+    static std::unique_ptr<_qvEmailAddress> createNewObject() { return std::make_unique<_qvEmailAddress>(); }
+    void clear();
+    void copyFrom(const _qvEmailAddress& other) { *this = other; }
+
+    // Appends the addresses of a header value. The depth is 0, but for the reader itself, whose texts may hold texts.
+    static bool parseEmailAddressList(TextView text, List& list, int depth, LogBase& log);
+    // The first address of a text; false when there is none. A comma before "<" belongs to the name here.
+    bool loadSingleEmailAddr(TextView text, int depth, LogBase& log);
+
+    // Appends a list as a header value, folded. Names with special characters are quoted, other than ASCII ones
+    // become encoded words of the code page (0: UTF-8), by Q or by base64.
+    static void emitAsMimeField(const List& list, int codePage, bool quoteNames, bool encodeNames, bool useQ,
+                                StringBuffer& out, LogBase& log);
+    bool emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
+                            LogBase& log) const;
+
+    // The domain of an address; a text without "@" is a domain already.
+    static bool getEmailDomain(TextView text, StringBuffer& domain, LogBase& log);
+    // In both texts; true when there was anything to replace.
+    bool replaceInBoth(TextView from, TextView to);
+    static void appendAddresses(const List& list, ExtPtrArraySb& out);
+
+private:
+    static bool readList(TextView text, List& list, int maxItems, int depth, LogBase& log);
+};
+
+}  // namespace quarvel
