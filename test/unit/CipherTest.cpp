@@ -244,6 +244,39 @@ TEST(Cipher, GivesNothingOfATextWhoseTagIsWrong) {
         }
 }
 
+// Under an IV of no length, the tag of an empty text is the very key that protects all tags.
+TEST(Cipher, TakesZerosForAnIvThatNobodySet) {
+    LogNull log;
+    DataBuffer out;
+    std::string tags[3];
+    for (int i = 0; i < 3; ++i) {
+        _qvSymSettings settings;
+        settings.cipherMode = CipherMode::gcm;
+        settings.key = someBytes(32, 1);
+        const uint8_t zeros[12] = {};
+        if (i) settings.setIvBytes(zeros, i == 1 ? 0 : 12);
+        ASSERT_TRUE(createNewCrypt(CipherId::aes)->encryptAll(settings, out, out, log));
+        tags[i] = hex(settings.authTag);
+    }
+    EXPECT_EQ(tags[0], tags[2]);
+    EXPECT_EQ(tags[1], tags[2]);
+}
+
+// The counter of blocks must not come round: the same key stream twice gives both texts away.
+TEST(Cipher, RefusesTextsThatAreTooLongForTheirMode) {
+    LogNull log;
+    auto aes = createNewCrypt(CipherId::aes);
+    _qvSymSettings settings;
+    settings.cipherMode = CipherMode::gcm;
+    _qvCryptContext context;
+    DataBuffer out;
+    ASSERT_TRUE(aes->beginMessage(true, settings, context, log));
+    context.gcm.textSize = (uint64_t(1) << 36) - 64;
+    EXPECT_TRUE(aes->encryptSegment(context, settings, someBytes(32, 1).bytes(), out, log));
+    EXPECT_FALSE(aes->encryptSegment(context, settings, someBytes(1, 1).bytes(), out, log));
+    EXPECT_EQ(out.getSize(), 32u);
+}
+
 // Sources of any size give what the whole buffer gives. A large file that was once written with its tag behind the
 // text is read as well, with the tag given or not.
 TEST(Cipher, RunsFromSourceToOutput) {
@@ -282,6 +315,12 @@ TEST(Cipher, RunsFromSourceToOutput) {
                     crypt->decryptSourceToOutput(settings, older, encrypted.getSize(), decryptedOutput, nullptr, log));
                 EXPECT_TRUE(decrypted.equals(text));
                 settings.authTag.clear();
+                // The tag that was found is not kept for the next message.
+                older.rewindSource();
+                decryptedOutput.resetOutput(log);
+                ASSERT_TRUE(
+                    crypt->decryptSourceToOutput(settings, older, encrypted.getSize(), decryptedOutput, nullptr, log));
+                EXPECT_TRUE(settings.authTag.isEmpty());
             }
         }
 }

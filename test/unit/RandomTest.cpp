@@ -1,6 +1,8 @@
 #include "crypto/pk/Random.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <set>
@@ -92,4 +94,23 @@ TEST(Fortuna, MakesBytesThatNobodyElseMakes) {
     EXPECT_TRUE(a.importEntropy(pools, log));
     EXPECT_TRUE(a.exportEntropy(pools, log));
     EXPECT_EQ(pools.getSize(), 88u);
+}
+
+TEST(Fortuna, GoesItsOwnWayAfterAFork) {
+    LogNull log;
+    _qvPrngFortuna prng;
+    DataBuffer mine, childs;
+    ASSERT_TRUE(prng.initialize(log) && prng.genRandom(1, mine, log));
+    mine.clear();
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    prng.genRandom(32, mine, log);
+    if (child == 0) _exit(write(ends[1], mine.getData(), 32) == 32 ? 0 : 1);
+    EXPECT_EQ(read(ends[0], childs.getAppendPtr(32), 32), 32);
+    childs.addToSize(32);
+    EXPECT_FALSE(childs.equals(mine));
+    waitpid(child, nullptr, 0);
+    close(ends[0]);
+    close(ends[1]);
 }

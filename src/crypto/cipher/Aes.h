@@ -61,20 +61,22 @@ private:
 template <class SubWord>
 int expandAesKey(std::span<const uint8_t> key, uint8_t (*roundKeys)[16], SubWord subWord) {
     const size_t words = key.size() / 4, rounds = words + 6;
-    uint32_t all[60];
+    uint8_t* const all = roundKeys[0];
     __builtin_memcpy(all, key.data(), words * 4);
     uint8_t constant = 1;
     for (size_t i = words; i < 4 * (rounds + 1); ++i) {
-        uint32_t word = all[i - 1];
+        uint32_t word, before;
+        __builtin_memcpy(&word, all + 4 * (i - 1), 4);
+        __builtin_memcpy(&before, all + 4 * (i - words), 4);
         if (i % words == 0) {
             word = subWord(word >> 8 | word << 24) ^ constant;
             constant = uint8_t(constant << 1 ^ (constant >> 7) * 0x1B);
         } else if (words == 8 && i % words == 4) {
             word = subWord(word);
         }
-        all[i] = all[i - words] ^ word;
+        word ^= before;
+        __builtin_memcpy(all + 4 * i, &word, 4);
     }
-    __builtin_memcpy(roundKeys, all, 16 * (rounds + 1));
     return int(rounds);
 }
 

@@ -86,12 +86,12 @@ WIDE_TARGET void cryptBlocksWide(const AesKey& key, const uint8_t* in, uint8_t* 
 
 // Each block waits for the one before.
 AES_TARGET void encryptCbc(const AesKey& key, uint8_t* chain, const uint8_t* in, uint8_t* out, size_t count) {
-    __m128i keys[15], block = load(chain);
-    for (int i = 0; i <= key.rounds; ++i) keys[i] = load(key.rows.encrypt[i]);
+    const auto keys = key.rows.encrypt;
+    __m128i block = load(chain);
     for (; count; --count, in += 16, out += 16) {
-        block = _mm_xor_si128(block, _mm_xor_si128(load(in), keys[0]));
-        for (int round = 1; round < key.rounds; ++round) block = _mm_aesenc_si128(block, keys[round]);
-        block = _mm_aesenclast_si128(block, keys[key.rounds]);
+        block = _mm_xor_si128(block, _mm_xor_si128(load(in), load(keys[0])));
+        for (int round = 1; round < key.rounds; ++round) block = _mm_aesenc_si128(block, load(keys[round]));
+        block = _mm_aesenclast_si128(block, load(keys[key.rounds]));
         store(out, block);
     }
     store(chain, block);

@@ -7,7 +7,8 @@
 
 namespace quarvel {
 
-bool _qvCryptAes2::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase&) {
+bool _qvCryptAes2::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_aes2");
     uint8_t key[32];
     const size_t size = size_t(settings.setKeyLength(settings.keyLength, algorithmId)) / 8;
     settings.copyKey(key, size);
@@ -65,6 +66,7 @@ bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& 
     out.clear();
     if (wrapped.getSize() < 16 || wrapped.getSize() % 8) return refuseLength(wrapped.getSize(), log);
     const size_t count = wrapped.getSize() / 8 - 1;
+    out.setSecure(true);
     _qvCryptAes2 aes;
     initKeyWrap(aes, kek, log);
 

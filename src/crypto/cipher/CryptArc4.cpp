@@ -24,6 +24,7 @@ void crypt(_qvArc4Context& state, const uint8_t* in, uint8_t* out, size_t size) 
 }  // namespace
 
 bool _qvCryptArc4::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_arc4");
     if (!context) {
         log.LogError("ARC4 needs context for initialization.");
         return false;

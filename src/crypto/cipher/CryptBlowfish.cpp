@@ -46,7 +46,8 @@ void cryptBlocks(const BlowfishTables& t, bool littleEndian, const uint8_t* in, 
 
 _qvCryptBlowfish::~_qvCryptBlowfish() { wipeMemory(&m_tables, sizeof m_tables); }
 
-bool _qvCryptBlowfish::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase&) {
+bool _qvCryptBlowfish::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_blowfish");
     uint8_t key[56];
     const size_t size = size_t(_qvSymSettings::usedKeyLength(settings.keyLength, algorithmId)) / 8;
     settings.copyKey(key, size);

@@ -47,8 +47,14 @@ bool _qvCryptChaCha::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* 
     return true;
 }
 
-bool _qvCryptChaCha::crypt(bool encrypting, _qvCryptContext& context, Bytes in, DataBuffer& out) {
+bool _qvCryptChaCha::crypt(bool encrypting, _qvCryptContext& context, Bytes in, DataBuffer& out, LogBase& log) {
     static const ChaCha20 code = chacha20();
+    // After this many bytes the counter would run into the nonce, and the key stream into that of another message.
+    constexpr uint64_t maxTextSize = uint64_t(UINT32_MAX) * 64;
+    if (m_authenticates && in.size() > maxTextSize - m_textSize) {
+        log.LogError("A text of 256 GB or more is too long for ChaCha20-Poly1305.");
+        return false;
+    }
     uint8_t* const to = out.getAppendPtr(in.size());
     // Piece by piece, so that the authenticator finds the encrypted text near.
     constexpr size_t piece = 16384;
@@ -63,12 +69,12 @@ bool _qvCryptChaCha::crypt(bool encrypting, _qvCryptContext& context, Bytes in, 
     return true;
 }
 
-bool _qvCryptChaCha::encryptStream(_qvCryptContext& context, Bytes in, DataBuffer& out, LogBase&) {
-    return crypt(true, context, in, out);
+bool _qvCryptChaCha::encryptStream(_qvCryptContext& context, Bytes in, DataBuffer& out, LogBase& log) {
+    return crypt(true, context, in, out, log);
 }
 
-bool _qvCryptChaCha::decryptStream(_qvCryptContext& context, Bytes in, DataBuffer& out, LogBase&) {
-    return crypt(false, context, in, out);
+bool _qvCryptChaCha::decryptStream(_qvCryptContext& context, Bytes in, DataBuffer& out, LogBase& log) {
+    return crypt(false, context, in, out, log);
 }
 
 // Zeros up to the next 16 bytes.

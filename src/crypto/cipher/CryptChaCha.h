@@ -21,7 +21,7 @@ public:
     bool aead_decrypt_finalize(_qvCryptContext& context, _qvSymSettings& settings, LogBase& log) override;
 
 private:
-    bool crypt(bool encrypting, _qvCryptContext& context, Bytes in, DataBuffer& out);
+    bool crypt(bool encrypting, _qvCryptContext& context, Bytes in, DataBuffer& out, LogBase& log);
     void fillUp(uint64_t size);
     void finishTag(const _qvSymSettings& settings, uint8_t* tag);
 

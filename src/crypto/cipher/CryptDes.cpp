@@ -78,7 +78,8 @@ void _qvCryptDes::schedule(const uint8_t* key, RoundKey* out) {
     }
 }
 
-bool _qvCryptDes::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase&) {
+bool _qvCryptDes::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_des");
     uint8_t key[24];
     const int keys = settings.keyLength < 112 ? 1 : settings.keyLength < 168 ? 2 : 3;
     settings.copyKey(key, size_t(8 * keys));

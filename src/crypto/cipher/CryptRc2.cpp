@@ -31,7 +31,8 @@ constexpr int turns[4] = {1, 2, 3, 5};
 
 _qvCryptRc2::~_qvCryptRc2() { wipeMemory(m_key, sizeof m_key); }
 
-bool _qvCryptRc2::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase&) {
+bool _qvCryptRc2::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_rc2");
     const int asked = settings.keyLength / 8, given = settings.rc2EffectiveKeyLength;
     const int size = asked > 128 || asked < 0 ? 128 : asked == 0 ? 1 : asked;
     const int effective = given >= 1 && given <= 1023 ? given : 1024;

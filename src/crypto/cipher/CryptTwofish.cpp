@@ -85,6 +85,7 @@ _qvCryptTwofish::~_qvCryptTwofish() {
 }
 
 bool _qvCryptTwofish::initCrypt(bool, _qvSymSettings& settings, _qvCryptContext* context, LogBase& log) {
+    LogContextExitor scope(log, "initCrypt_twofish");
     const int asked = settings.keyLength / 8;
     if (asked < 0 || settings.key.getSize() < size_t(asked)) {
         log.LogError("Not enough key material for twofish.");

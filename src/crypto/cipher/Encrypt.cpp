@@ -95,8 +95,8 @@ bool _qvCrypt::beginMessage(bool encrypting, _qvSymSettings& settings, _qvCryptC
     }
     if (settings.cipherMode == CipherMode::aead) {
         if (encrypting)
-            return aead_encrypt_setup(context, settings, log) || failWith("aead_encrypt_setup failed.", log);
-        return aead_decrypt_setup(context, settings, log) || failWith("aead_decrypt_setup failed.", log);
+            return aead_encrypt_setup(context, settings, log) || failWith("stream aead_encrypt_setup failed.", log);
+        return aead_decrypt_setup(context, settings, log) || failWith("stream aead_decrypt_setup failed.", log);
     }
     return true;
 }
@@ -120,7 +120,7 @@ bool _qvCrypt::encryptLast(_qvCryptContext& context, _qvSymSettings& settings, B
         if (settings.cipherMode == CipherMode::gcm && !gcm_encrypt_finalize(context, settings, log))
             return failWith("gcm_encrypt_finalize failed.", log);
         if (settings.cipherMode == CipherMode::aead && !aead_encrypt_finalize(context, settings, log))
-            return failWith("aead_encrypt_finalize failed.", log);
+            return failWith("stream aead_encrypt_finalize failed.", log);
     }
     return appended.keep();
 }
@@ -132,7 +132,7 @@ bool _qvCrypt::decryptLast(_qvCryptContext& context, _qvSymSettings& settings, B
     if (algorithmId != CipherId::none) {
         if (settings.cipherMode == CipherMode::gcm && !gcm_decrypt_finalize(context, settings, log)) return false;
         if (settings.cipherMode == CipherMode::aead && !aead_decrypt_finalize(context, settings, log))
-            return failWith("aead_decrypt_finalize failed.", log);
+            return failWith("stream aead_decrypt_finalize failed.", log);
     }
     if (usesPadding(settings) && out.lastByte() <= appended.size())
         out.unpad(settings.paddingScheme, paddingBlock(*this, settings, in.size()));
@@ -164,18 +164,17 @@ bool _qvCrypt::chunk(bool encrypting, _qvCryptContext& context, _qvSymSettings& 
         }
         // Messages in chunks used to end in their tag. It is not text: the tag that is expected, or, where none
         // is given, the one to check.
+        const bool tagGiven = !settings.authTag.isEmpty();
         if (mayEndInTag && in.size() >= tagSize) {
-            Bytes end = in.last(tagSize);
-            const bool same = settings.authTag.getSize() == tagSize &&
-                              equalInConstantTime(end.data(), settings.authTag.getData(), tagSize);
-            if (settings.authTag.isEmpty())
-                settings.authTag.append(end);
-            else if (!same)
-                end = {};
-            in = in.first(in.size() - end.size());
+            const Bytes end = in.last(tagSize);
+            if (!tagGiven) settings.authTag.append(end);
+            if (settings.authTag.getSize() == tagSize &&
+                equalInConstantTime(end.data(), settings.authTag.getData(), tagSize))
+                in = in.first(in.size() - tagSize);
         }
         const bool success =
             encrypting ? encryptLast(context, settings, in, out, log) : decryptLast(context, settings, in, out, log);
+        if (mayEndInTag && !tagGiven) settings.authTag.clear();  // the next message has its own
         saved.secureClear();
         return success;
     }

@@ -10,6 +10,9 @@ namespace quarvel {
 
 namespace {
 
+// Beyond this the 32-bit counter of blocks comes round, and the key stream would repeat.
+constexpr uint64_t maxTextSize = (uint64_t(1) << 36) - 32;
+
 // Takes in data that end here: the last block is filled up with zeros.
 void absorbAll(const Ghash& hash, uint8_t* sum, std::span<const uint8_t> data) {
     const size_t whole = data.size() / 16, rest = data.size() % 16;
@@ -35,10 +38,9 @@ void _qvCrypt::gcmStart(_qvGcmContext& gcm, _qvSymSettings& settings) {
     gcm.hash.setKey(hashKey);
     wipeMemory(hashKey, sizeof hashKey);
 
-    if (settings.iv.isEmpty()) {
-        settings.iv.appendCharN(0, 16);
-        settings.ivLength = 12;
-    }
+    // Nobody set an IV: it is zeros. One of no length at all would show the hash key in the tag.
+    static constexpr uint8_t unsetIv[12] = {};
+    if (settings.ivLength == 0) settings.setIvBytes(unsetIv, sizeof unsetIv);
     const auto iv = settings.wholeIv();
     std::memset(gcm.counter, 0, 16);
     if (iv.size() == 12) {
@@ -75,6 +77,10 @@ bool _qvCrypt::gcm_process(bool encrypting, _qvCryptContext& context, Bytes in, 
     _qvGcmContext& gcm = context.gcm;
     if (!gcm.active) {
         log.LogError("invalid GCM mode");
+        return false;
+    }
+    if (in.size() > maxTextSize - gcm.textSize) {
+        log.LogError("A text of 64 GB or more is too long for GCM.");
         return false;
     }
     uint32_t count = readUInt32(false, gcm.counter + 12);
@@ -179,7 +185,9 @@ bool aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer
     settings.keyLength = int(key.getSize() * 8);
     settings.aad.borrowData(aad.bytes());
     settings.authTag.appendDb(tag);
-    return createNewCrypt(CipherId::aes)->decryptAll(settings, encrypted, out, log);
+    if (createNewCrypt(CipherId::aes)->decryptAll(settings, encrypted, out, log)) return true;
+    log.LogError("AES GCM decrypt finalize failed.");
+    return false;
 }
 
 }  // namespace quarvel

@@ -27,7 +27,11 @@ void _qvCrypt::encryptCbcBlocks(uint8_t* chain, const uint8_t* in, uint8_t* out,
 
 bool _qvCrypt::encryptCbc(_qvCryptContext& context, Bytes in, DataBuffer& out, LogBase& log) {
     if (blockSize < 2) return encryptStream(context, in, out, log);
-    if (refuseUnlessWhole(in, "CBC input not a multiple of the cipher block size.", log)) return false;
+    if (refuseUnlessWhole(in,
+                          algorithmId == CipherId::aes ? "AES CBC input not a multiple of the cipher block size."
+                                                       : "CBC input not a multiple of the cipher block size.",
+                          log))
+        return false;
     encryptCbcBlocks(context.chainValue, in.data(), out.getAppendPtr(in.size()), in.size() / blockSize);
     out.addToSize(in.size());
     return true;
@@ -91,6 +95,7 @@ bool _qvCrypt::decryptCfb(_qvCryptContext& context, Bytes in, DataBuffer& out, L
         encryptBlocks(blocks, blocks, count);
         xorBytes(to + at, &in[at], blocks, size);
     }
+    wipeMemory(blocks, sizeof blocks);
     out.addToSize(in.size());
     return true;
 }

@@ -150,6 +150,11 @@ bool _qvBcrypt::hashWithSalt(TextView password, TextView saltText, StringBuffer&
     if (text.size() < costAt + 3 + saltCharacters) return fail("salt is too short..");
     DataBuffer salt;
     bcryptB64Decode(text.substr(costAt + 3, saltCharacters), salt);
+    if (log.isVerbose()) {
+        log.LogData("sbSalt", text.substr(costAt + 3, saltCharacters));
+        log.LogDataLong("dbSaltLen1", int(salt.getSize()));
+        log.LogDataHexDb("dbSaltHex", salt);
+    }
 
     // Only the first 72 bytes count. The closing zero is one of them, save in the oldest form.
     DataBuffer key, hash;
@@ -213,6 +218,7 @@ bool _qvBcrypt::bcryptPbkdf(std::span<const uint8_t> password, std::span<const u
         for (size_t i = 0, at = block; i < amount && at < keyLength; ++i, at += stride) key.getData()[at] = sum[i];
     }
     wipeMemory(passwordDigest, sizeof passwordDigest);
+    wipeMemory(saltDigest, sizeof saltDigest);
     wipeMemory(value, sizeof value);
     wipeMemory(sum, sizeof sum);
     out.takeDb(key);

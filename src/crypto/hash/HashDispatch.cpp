@@ -48,6 +48,7 @@ void doHashToDb(const void* data, size_t size, int hashId, DataBuffer& out) {
     uint8_t digest[Digest::maxDigestSize];
     doHash(data, size, hashId, digest);
     out.append(digest, hashLen(hashId));
+    wipeMemory(digest, sizeof digest);
 }
 
 bool hashDataSource(_qvDataSource& source, int hashId, DataBuffer* copy, DataBuffer& out, ProgressMonitor* monitor,

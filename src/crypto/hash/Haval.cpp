@@ -94,7 +94,7 @@ Haval2::Haval2(int bits, int passes)
     : BlockDigest(passes <= 3   ? compress<3>
                   : passes == 4 ? compress<4>
                                 : compress<5>),
-      m_bits(std::clamp((bits + 16) / 32, 4, 8) * 32),
+      m_bits((std::clamp(bits, 128, 256) + 16) / 32 * 32),
       m_passes(std::clamp(passes, 3, 5)) {
     initialize();
 }

@@ -27,7 +27,10 @@ bool Hmac::doHmac(const void* message, size_t size, const void* key, size_t keyS
 bool Hmac::doHmacBufferSetToDb(const _qvBufferSet& message, const void* key, size_t keySize, int hashId,
                                DataBuffer& out) {
     uint8_t mac[Digest::maxDigestSize];
-    return doHmacBufferSet(message, key, keySize, hashId, mac) && out.append(mac, hashLen(hashId));
+    doHmacBufferSet(message, key, keySize, hashId, mac);
+    out.append(mac, hashLen(hashId));
+    wipeMemory(mac, sizeof mac);  // it may serve as the next key
+    return true;
 }
 
 bool Hmac::doHmacToDb(const void* message, size_t size, const void* key, size_t keySize, int hashId, DataBuffer& out) {

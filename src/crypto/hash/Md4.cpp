@@ -52,6 +52,7 @@ void _qvMd4::digestUtf16(const XString& text, DataBuffer& out) {
     uint8_t digest[16];
     digestData(units, digest);
     out.append(digest, sizeof digest);
+    wipeMemory(digest, sizeof digest);  // as good as the password to those who have it
 }
 
 }  // namespace quarvel

@@ -6,13 +6,18 @@
 #include "core/LogBase.h"
 #include "core/Memory.h"
 #include "core/StringBuffer.h"
+#include "crypto/cipher/XorBytes.h"
 #include "crypto/pk/Random.h"
 
 namespace quarvel {
 
-bool _qvPrngR250::addEntropy(const void* bytes, size_t count, LogBase&) { return m_collected.append(bytes, count); }
+bool _qvPrngR250::addEntropy(const void* bytes, size_t count, LogBase&) {
+    CritSecExitor lock(this);
+    return m_collected.append(bytes, count);
+}
 
 bool _qvPrngR250::reseed(LogBase&) {
+    CritSecExitor lock(this);
     const bool success = r250Reseed(m_collected);
     m_collected.secureClear();
     return success;
@@ -26,23 +31,17 @@ bool _qvPrngR250::exportEntropy(StringBuffer& out, LogBase&) { return r250Export
 
 _qvPrngFortuna::~_qvPrngFortuna() { wipeMemory(m_key, sizeof m_key); }
 
-void _qvPrngFortuna::useKey() {
-    m_aes.setKey(m_key);
-    m_keyed = true;
-}
-
-bool _qvPrngFortuna::initialize(LogBase& log) {
+bool _qvPrngFortuna::initialize(LogBase&) {
     CritSecExitor lock(this);
     for (auto& pool : m_pools) pool.reset();
     m_nextPool = m_pool0Bytes = m_requests = 0;
     m_reseeds = m_counter[0] = m_counter[1] = 0;
-    m_keyed = false;
-    if (!getEntropy(sizeof m_key, m_key, log)) return false;
-    useKey();
+    wipeMemory(m_key, sizeof m_key);
     return true;
 }
 
-bool _qvPrngFortuna::addEntropy(const void* bytes, size_t count, LogBase&) {
+bool _qvPrngFortuna::addEntropy(const void* bytes, size_t count, LogBase& log) {
+    LogContextExitor scope(log, "fortunaAddEntropy");
     if (!bytes || count == 0) return true;
     CritSecExitor lock(this);
     const uint8_t size = uint8_t(std::min<size_t>(count, 32)), head[2] = {0, size};
@@ -69,7 +68,6 @@ void _qvPrngFortuna::reseedFromPools() {
     }
     wipeMemory(digest, sizeof digest);
     hash.final(m_key);
-    useKey();
     if (++m_counter[0] == 0) ++m_counter[1];
     m_pool0Bytes = m_requests = 0;
 }
@@ -77,41 +75,44 @@ void _qvPrngFortuna::reseedFromPools() {
 bool _qvPrngFortuna::reseed(LogBase& log) {
     LogContextExitor scope(log, "fortunaReseed");
     CritSecExitor lock(this);
-    if (!m_keyed && !initialize(log)) return false;
     reseedFromPools();
     return true;
 }
 
-void _qvPrngFortuna::nextBlocks(uint8_t* out, size_t count) {
+void _qvPrngFortuna::nextBlocks(const Aes& aes, uint8_t* out, size_t count) {
     for (size_t i = 0; i < count; ++i) {
         writeUInt64(true, m_counter[0], out + 16 * i);
         writeUInt64(true, m_counter[1], out + 16 * i + 8);
         if (++m_counter[0] == 0) ++m_counter[1];
     }
-    m_aes.encryptBlocks(out, out, count);
+    aes.encryptBlocks(out, out, count);
 }
 
 bool _qvPrngFortuna::genRandom(size_t count, DataBuffer& out, LogBase& log) {
     if (count == 0) return true;
     CritSecExitor lock(this);
-    if (!m_keyed && !initialize(log)) {
+    if (++m_requests == 10 || m_pool0Bytes >= 64) reseedFromPools();
+    uint8_t fresh[sizeof m_key];
+    if (!fillRandomBytes(sizeof fresh, fresh)) {
         log.LogError("Reseed failed.");
         return false;
     }
-    if (++m_requests == 10 || m_pool0Bytes >= 64) reseedFromPools();
+    xorBytes(m_key, m_key, fresh, sizeof fresh);
+    wipeMemory(fresh, sizeof fresh);
+    Aes aes;
+    aes.setKey(m_key);
     uint8_t* to = out.getAppendPtr(count);
     const size_t whole = count / 16, rest = count % 16;
-    nextBlocks(to, whole);
+    nextBlocks(aes, to, whole);
     uint8_t last[16];
     if (rest) {
-        nextBlocks(last, 1);
+        nextBlocks(aes, last, 1);
         std::memcpy(to + 16 * whole, last, rest);
         wipeMemory(last, sizeof last);
     }
     out.addToSize(count);
     // The key that made these bytes is gone when they are used.
-    nextBlocks(m_key, 2);
-    useKey();
+    nextBlocks(aes, m_key, 2);
     return true;
 }
 

@@ -4,7 +4,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/Lock.h"
-#include "crypto/cipher/CryptAes.h"
+#include "crypto/cipher/Aes.h"
 #include "crypto/hash/Sha2.h"
 
 namespace quarvel {
@@ -42,8 +42,8 @@ private:
 };
 
 // Fortuna, by Ferguson and Schneier: entropy goes round 32 pools, of which pool i takes part in every 2^i-th
-// reseed, and AES makes the bytes. The first key comes from the system's random source, so that the bytes are
-// unpredictable whatever entropy is added.
+// reseed, and AES makes the bytes. Each request also mixes the system's random source into the key: the bytes are
+// unpredictable whatever entropy was added, and a copy of the process, from a fork or a snapshot, makes others.
 class _qvPrngFortuna final : public _qvPrng {
 public:
     _qvPrngFortuna() = default;
@@ -60,19 +60,16 @@ public:
 private:
     static constexpr size_t poolCount = 32;
 
-    void useKey();
-    void nextBlocks(uint8_t* out, size_t count);
+    void nextBlocks(const Aes& aes, uint8_t* out, size_t count);
     void reseedFromPools();
 
     std::unique_ptr<_qvSha2> m_pools[poolCount];  // made when entropy first reaches them
-    Aes m_aes;
     uint8_t m_key[32] = {};
     uint64_t m_counter[2] = {};
     size_t m_nextPool = 0;
     size_t m_pool0Bytes = 0;  // since the last reseed, as the requests are
     unsigned m_requests = 0;
     uint64_t m_reseeds = 0;
-    bool m_keyed = false;
 };
 
 }  // namespace quarvel
