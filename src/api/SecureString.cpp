@@ -2,7 +2,7 @@
 
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
-#include "crypto/cipher/XorBytes.h"
+#include "crypto/Secrets.h"
 #include "crypto/hash/HashDispatch.h"
 #include "text/Encode.h"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/Memory.h"
-#include "crypto/cipher/XorBytes.h"
+#include "crypto/Secrets.h"
 
 namespace quarvel {
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "core/Memory.h"
+#include "crypto/Secrets.h"
 #include "crypto/cipher/ChaCha20.h"
-#include "crypto/cipher/XorBytes.h"
 #include "platform/Cpu.h"
 
 namespace quarvel {

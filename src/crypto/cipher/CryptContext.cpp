@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/Secrets.h"
 #include "crypto/cipher/Crypt.h"
 #include "crypto/cipher/SymSettings.h"
 
@@ -23,6 +24,7 @@ _qvCryptContext::~_qvCryptContext() {
     wipeMemory(&ctr, sizeof ctr);
     wipeMemory(gcm.keystream, sizeof gcm.keystream);
     wipeMemory(gcm.tagMask, sizeof gcm.tagMask);
+    wipeStack();
 }
 
 void _qvCryptContext::initIvFromSettings(size_t blockSize, _qvSymSettings& settings) {

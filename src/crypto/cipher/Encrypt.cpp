@@ -1,7 +1,7 @@
 // Whole buffers, chunks and segments: what callers of a cipher use.
 
+#include "crypto/Secrets.h"
 #include "crypto/cipher/Crypt.h"
-#include "crypto/cipher/XorBytes.h"
 
 namespace quarvel {
 

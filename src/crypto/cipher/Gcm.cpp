@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/Memory.h"
+#include "crypto/Secrets.h"
 #include "crypto/cipher/Crypt.h"
 #include "crypto/cipher/Keystream.h"
 

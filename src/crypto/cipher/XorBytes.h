@@ -19,11 +19,4 @@ inline void xorBytes(uint8_t* out, const uint8_t* a, const uint8_t* b, size_t co
     for (; count; --count) *out++ = *a++ ^ *b++;
 }
 
-// Whether secrets are equal, in a time that tells only their length.
-inline bool equalInConstantTime(const uint8_t* a, const uint8_t* b, size_t count) {
-    uint8_t different = 0;
-    for (size_t i = 0; i < count; ++i) different |= a[i] ^ b[i];
-    return different == 0;
-}
-
 }  // namespace quarvel

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/ByteStore.h"
+#include "crypto/Secrets.h"
 #include "crypto/hash/Digest.h"
 
 namespace quarvel {
@@ -29,7 +30,10 @@ public:
         wipeMemory(block, sizeof block);
     }
 
-    ~HmacKey() { wipeMemory(m_digest, sizeof m_digest); }
+    ~HmacKey() {
+        wipeMemory(m_digest, sizeof m_digest);
+        wipeStack();
+    }
     HmacKey(const HmacKey&) = delete;
     HmacKey& operator=(const HmacKey&) = delete;
 

@@ -2,6 +2,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/XString.h"
+#include "crypto/Secrets.h"
 
 namespace quarvel {
 
@@ -53,6 +54,7 @@ void _qvMd4::digestUtf16(const XString& text, DataBuffer& out) {
     digestData(units, digest);
     out.append(digest, sizeof digest);
     wipeMemory(digest, sizeof digest);  // as good as the password to those who have it
+    wipeStack();
 }
 
 }  // namespace quarvel
