@@ -130,7 +130,7 @@ bool ContentCoding::decodeBase64ToSb(TextView text, StringBuffer& out) {
 
 bool ContentCoding::isBase64Text(TextView text) {
     return !text.isNone() && std::all_of(text.begin(), text.end(), [](char c) {
-        return isBlank(c) || c == '=' || std::strchr(base64::standardAlphabet, c);
+        return isBlank(c) || c == '=' || (c && std::strchr(base64::standardAlphabet, c));
     });
 }
 

@@ -53,7 +53,8 @@ public:
     bool encodeQuotedPrintable(const void* bytes, size_t count, StringBuffer& out) const;
     bool encodeQuotedPrintableToOutput(const void* bytes, size_t count, _qvOutput& out, ProgressMonitor* monitor,
                                        LogBase& log) const;
-    static bool decodeQuotedPrintable(TextView text, DataBuffer& out);
+    // Line ends of text become CR LF; other content keeps those that it has.
+    static bool decodeQuotedPrintable(TextView text, DataBuffer& out, bool keepLineEnds = false);
 
     // Encoded words of headers (RFC 2047): "=?utf-8?Q?...?=" and "=?utf-8?B?...?="
     bool encodeRfc2047B(const void* bytes, size_t count, TextView charset, StringBuffer& out) const;

@@ -172,7 +172,7 @@ bool MimeField::mfSetContentsSb(TextView line, const MimeControl& control, LogBa
     m_mfName.takeSb(newName);
     m_value.takeSb(newValue);
     setMfPostProcess(control, log);
-    return true;
+    return !m_mfName.isEmpty();
 }
 
 void MimeField::setValue(TextView value) {
@@ -186,7 +186,10 @@ void MimeField::setValue(TextView value) {
 }
 
 void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
-    if (hasLineControls(m_mfName)) removeLineControls(m_mfName);
+    if (hasLineControls(m_mfName)) {
+        removeLineControls(m_mfName);
+        m_mfName.trim();
+    }
     if (m_mfName.containsAnyOf(" <>\"'"))
         for (char c : std::string_view(" <>\"'")) m_mfName.replaceChar(uint8_t(c), '-');
 

@@ -6,6 +6,7 @@
 
 namespace quarvel {
 
+class ClsXml;
 class LogBase;
 class _qvCharset;
 class _qvContentType;
@@ -48,6 +49,10 @@ public:
     void emitMfEncoded(StringBuffer& out, int codePage, const MimeControl& control, LogBase& log) const;
     void appendMfEncoded(StringBuffer& out, int codePage, const MimeControl& control, LogBase& log) const;
     void emitMfEncodedValue(StringBuffer& out, int codePage, const MimeControl& control, LogBase& log) const;
+
+    // Adds an element that has the field's name in lower case. Addresses become elements in it, parameters attributes.
+    bool mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& control, LogBase& log) const;
+    void attributesToXml(ClsXml& element) const;
 
     // Logs a field without what credentials and cookies it holds.
     void logField(LogBase& log) const { logField(m_mfName, m_value, log); }

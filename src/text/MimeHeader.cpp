@@ -46,6 +46,7 @@ void MimeHeader::addMimeField(TextView name, TextView value, bool atTop, LogBase
     if (value.isNone()) return;
     auto field = MimeField::createNewObject();
     field->mfSetContents(name, value, m_control, log);
+    if (field->name().isEmpty()) return;
     m_fields.insert(atTop ? m_fields.begin() : m_fields.end(), std::move(field));
 }
 

@@ -7,6 +7,11 @@
 
 namespace quarvel {
 
+class ClsXml;
+template <class T>
+class ExtPtrArray;
+class _qvEmailAddress;
+
 // The fields of a header, in order: of a message, of its parts, of HTTP requests and responses. Names are compared
 // without regard to case; where a name may stand several times, "the field" is the first.
 class MimeHeader {
@@ -84,6 +89,9 @@ public:
     bool getFieldValueByIndex(int index, StringBuffer& out) const;
     // The boundary of a multipart type, which is given one if it has none. False for other types.
     bool getAddBoundary(StringBuffer& out, LogBase& log);
+    // Adds an element "header" with one for each field; recipients that no field names go into a "bcc" of their own.
+    bool mimeHeaderToXml(ClsXml& parent, int codePage, const ExtPtrArray<_qvEmailAddress>* hiddenRecipients,
+                         LogBase& log) const;
     size_t estimateSize() const;
     size_t getHeapSize() const { return m_fields.size() * 60; }
 

@@ -62,7 +62,7 @@ bool ContentCoding::encodeQuotedPrintableToOutput(const void* bytes, size_t coun
     return out.writeSb(text, monitor, log);
 }
 
-bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) {
+bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out, bool keepLineEnds) {
     std::string_view all = text;
     if (all.empty()) return false;
     out.ensureBuffer(out.getSize() + all.size());
@@ -97,7 +97,7 @@ bool ContentCoding::decodeQuotedPrintable(TextView text, DataBuffer& out) {
                 out.appendChar('=');
             }
         }
-        if (ended && !soft) out.appendStr("\r\n");
+        if (ended && !soft) out.appendStr(keepLineEnds && !whole.ends_with('\r') ? "\n" : "\r\n");
     }
     return true;
 }

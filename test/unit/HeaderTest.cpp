@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "PythonJudge.h"
+#include "api/Xml.h"
 #include "core/LogBase.h"
 #include "mail/email/EmailAddress.h"
 #include "text/Charset.h"
@@ -335,5 +336,89 @@ TEST(Header, TakesLongTextInItsStride) {
         auto start = std::chrono::steady_clock::now();
         written(parsed(text));
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << piece;
+    }
+}
+
+TEST(Header, BecomesXml) {
+    LogNull log;
+    MimeHeader header = parsed(
+        "From: =?utf-8?Q?J=C3=B6rg?= <j@x.de>\r\nTo: a@b, \"C, D\" <c@d>\r\nCc: ,\r\nSubject: <\xC3\xBC>\r\n"
+        "Content-Type: a/b; name=\"x;\\\"y\"; u*0*=z; odd\r\n1|..: v\r\n\r\n");
+    Ref<ClsXml> root = ClsXml::createNewCls();
+    _qvEmailAddress::List hidden;
+    hidden.appendObject(_qvEmailAddress::createNewObject());
+    hidden.elementAt(0)->address.setFromUtf8("e@f");
+    ASSERT_TRUE(header.mimeHeaderToXml(*root, 0, &hidden, log));
+    StringBuffer xml;
+    root->findChildUtf8("header")->emitXmlSb(true, xml, log);
+    EXPECT_EQ(xml.view().substr(xml.view().find("<header")),
+              "<header><from><address><addr>j@x.de</addr><name>Jörg</name></address></from>"
+              "<to><address><addr>a@b</addr><name/></address><address><addr>c@d</addr><name>C, D</name></address></to>"
+              "<cc><description>,</description></cc><subject>=?utf-8?B?PMO8Pg==?=</subject>"
+              "<content-type name=\"x;&quot;y\" u__ASTERISK__0__ASTERISK__=\"z\">a/b</content-type><_1_..>v</_1_..>"
+              "<bcc><address><addr>e@f</addr><name/></address></bcc></header>");
+}
+
+// Whatever the text, what is written of it has as many fields, each of which begins a line, and no line is empty.
+TEST(Header, WritesOnlyItsFieldsOfAnyText) {
+    const std::string_view pieces[] = {"\r\n",
+                                       "\n",
+                                       "\r",
+                                       " ",
+                                       "\t",
+                                       ":",
+                                       "To: ",
+                                       "From: ",
+                                       "A",
+                                       "\xE9",
+                                       "\xC3\xA9",
+                                       "\x1B$B",
+                                       "$\"",
+                                       "\x1B(B",
+                                       "=?",
+                                       "utf-8",
+                                       "?Q?",
+                                       "=0D=0A",
+                                       "?b?DQpYOiB5",
+                                       "?=",
+                                       ";",
+                                       "=",
+                                       "\"",
+                                       "\\",
+                                       ",",
+                                       "<a@b>",
+                                       "@",
+                                       std::string_view("\0", 1),
+                                       "Content-Type: ",
+                                       "Content-Disposition: ",
+                                       "name*0=\"",
+                                       "filename*1=",
+                                       "iso-2022-jp",
+                                       "koi8-r",
+                                       "xxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx",
+                                       "Received: ",
+                                       "X: "};
+    uint32_t seed = 7;
+    auto random = [&](size_t below) { return (seed = seed * 1103515245 + 12345, (seed >> 16) % below); };
+    LogNull log;
+    for (int round = 0; round < 20000; ++round) {
+        std::string text;
+        for (size_t i = random(40); i; --i) text += pieces[random(std::size(pieces))];
+        MimeHeader header;
+        header.m_control.m_emailMode = round & 1;
+        header.m_control.m_httpMode = round % 8 == 7;
+        header.loadMimeHeaderText(text, nullptr, 0, "", log);
+        header.appendMimeField(text, text, log);
+        header.appendMimeField("To", text, log);
+        const int codePages[] = {0, 50220, 28591, 932, 20127};
+        const std::string out = written(header, codePages[random(5)]);
+        int fields = 0;
+        for (size_t at = 0; at < out.size();) {
+            size_t end = std::min(out.find_first_of("\r\n", at), out.size());
+            ASSERT_NE(out.find_first_not_of(" \t", at), end) << text << "\n->\n" << out;
+            fields += out[at] != ' ' && out[at] != '\t';
+            at = end + 2;
+        }
+        ASSERT_EQ(fields, header.getNumFields()) << text << "\n->\n" << out;
     }
 }

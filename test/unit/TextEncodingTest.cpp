@@ -77,6 +77,11 @@ TEST(TextEncoding, KnownAnswers) {
     EXPECT_EQ(decoded("declist", "1,2,300"), "failed");
     EXPECT_EQ(decoded("hex", "4G"), "failed");
     EXPECT_EQ(decoded("base58", "0"), "failed");
+    EXPECT_TRUE(ContentCoding::isBase64Text("Zm9v\r\n YmE="));
+    EXPECT_FALSE(ContentCoding::isBase64Text({"Zm\0v", 4}));
+    DataBuffer lines;
+    ContentCoding::decodeQuotedPrintable("a \nb=\r\nc\r\n", lines, true);
+    EXPECT_EQ(lines.text(), "a\nbc\r\n");
 }
 
 TEST(TextEncoding, RoundTripsOfAnyLength) {

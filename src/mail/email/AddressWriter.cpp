@@ -77,18 +77,21 @@ void _qvEmailAddress::emitAsMimeField(const List& list, int codePage, bool quote
     constexpr size_t longestLine = 68;
     size_t column = 0;
     StringBuffer text;
-    for (int i = 0; i < list.getSize(); ++i) {
+    bool isFirst = true;
+    for (auto& item : list) {
         text.weakClear();
-        list.elementAt(i)->emitOneAsMimeField(codePage, quoteNames, encodeNames, useQ, text, log);
+        item->emitOneAsMimeField(codePage, quoteNames, encodeNames, useQ, text, log);
+        if (text.isWhitespaceOnly()) continue;
         size_t size = text.getSize();
-        if (i > 0 && column + size > longestLine) {
-            if (out.endsWith(", ")) out.shorten(1);
-            out.append("\r\n ");
+        if (!isFirst && column + size > longestLine) {
+            out.append(",\r\n ");
             column = 0;
+        } else if (!isFirst) {
+            out.append(", ");
         }
         out.appendSb(text);
-        if (i + 1 < list.getSize()) out.append(", ");
         column += size + 2;
+        isFirst = false;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "mail/email/EmailAddress.h"
 
+#include "api/Xml.h"
 #include "core/LogBase.h"
 
 namespace quarvel {
@@ -16,6 +17,11 @@ bool _qvEmailAddress::replaceInBoth(TextView from, TextView to) {
 
 void _qvEmailAddress::appendAddresses(const List& list, ExtPtrArraySb& out) {
     for (auto& item : list) out.appendString(item->address);
+}
+
+bool _qvEmailAddress::addToXml(ClsXml& parent) const {
+    Ref<ClsXml> element = parent.newChildUtf8("address", nullptr);
+    return element && element->newChild2Utf8("addr", address) && element->newChild2Utf8("name", displayName);
 }
 
 bool _qvEmailAddress::getEmailDomain(TextView text, StringBuffer& domain, LogBase& log) {

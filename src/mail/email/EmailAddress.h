@@ -5,6 +5,7 @@
 
 namespace quarvel {
 
+class ClsXml;
 class LogBase;
 
 // One address of an e-mail: a display name and the address proper, without angle brackets.
@@ -40,6 +41,8 @@ public:
     // In both texts; true when there was anything to replace.
     bool replaceInBoth(TextView from, TextView to);
     static void appendAddresses(const List& list, ExtPtrArraySb& out);
+    // Adds an element "address" with "addr" and "name" in it.
+    bool addToXml(ClsXml& parent) const;
 
 private:
     static bool readList(TextView text, List& list, int maxItems, int depth, LogBase& log);
