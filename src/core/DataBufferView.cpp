@@ -32,6 +32,28 @@ bool DataBufferView::takeBytes(size_t count, void* out) {
     return true;
 }
 
+bool DataBufferView::takeThrough(TextView match, DataBuffer& out) {
+    CritSecExitor lock(m_lock);
+    const size_t held = m_data.getSize() - m_consumed;
+    const uint8_t* start = m_data.getData() + m_consumed;
+    const uint8_t* found = held ? DataBuffer::findBytesIn(start, held, match.data(), match.size()) : nullptr;
+    if (!found) return false;
+    const size_t count = size_t(found - start) + match.size();
+    out.append(start, count);
+    consume(count);
+    return true;
+}
+
+bool DataBufferView::takeAll(DataBuffer& out) {
+    CritSecExitor lock(m_lock);
+    if (out.isEmpty() && m_consumed == 0)
+        out.takeDb(m_data);
+    else
+        out.append(m_data.getData() + m_consumed, m_data.getSize() - m_consumed);
+    clear();
+    return true;
+}
+
 void DataBufferView::replaceChar(uint8_t from, uint8_t to) {
     CritSecExitor lock(m_lock);
     std::ranges::replace(m_data.bytesRw().subspan(m_consumed), from, to);

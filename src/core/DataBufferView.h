@@ -4,6 +4,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/Lock.h"
+#include "core/TextView.h"
 
 namespace quarvel {
 
@@ -22,6 +23,11 @@ public:
     void addToViewIdx(size_t count);
     // Copies this many bytes and consumes them; changes nothing when there are fewer.
     bool takeBytes(size_t count, void* out);
+    // Appends everything up to and with the first place of these bytes to a buffer, and consumes it; changes nothing
+    // when they are not there.
+    bool takeThrough(TextView match, DataBuffer& out);
+    // Appends all to a buffer and consumes it.
+    bool takeAll(DataBuffer& out);
     void replaceChar(uint8_t from, uint8_t to);
     void clear();
 

@@ -83,9 +83,11 @@ public:
     void setOptions(TextView options) { m_options.setString(options); }
     bool hasOption(TextView keyword) const { return m_options.containsNoCase(keyword); }
     // AbortCurrent: the one wish that another thread may leave while a method runs.
-    bool abortRequested() const { return m_abort.load(std::memory_order_relaxed); }
-    void requestAbort(bool abort) { m_abort.store(abort, std::memory_order_relaxed); }
-    bool takeAbortRequest() { return m_abort.exchange(false, std::memory_order_relaxed); }
+    bool abortRequested() const { return m_abort->load(std::memory_order_relaxed); }
+    void requestAbort(bool abort) { m_abort->store(abort, std::memory_order_relaxed); }
+    bool takeAbortRequest() { return m_abort->exchange(false, std::memory_order_relaxed); }
+    // For a log beside the object's own, which must outlive it.
+    void shareAbortRequest(LogBase& owner) { m_abort = owner.m_abort; }
 
     // While silent, nothing is recorded. Guards: see SilentLog below.
     void pushSilent(bool silent) { (m_silentStack.push_back(m_silent), m_silent = silent); }
@@ -121,7 +123,8 @@ protected:
 
 private:
     std::atomic<bool> m_verbose{false};
-    std::atomic<bool> m_abort{false};
+    std::atomic<bool> m_ownAbort{false};
+    std::atomic<bool>* m_abort = &m_ownAbort;
     bool m_silent = false;
     std::vector<bool> m_silentStack;
     std::vector<bool> m_verboseStack;

@@ -3,10 +3,36 @@
 #include <algorithm>
 
 #include "core/Adler32.h"
+#include "io/PerformanceMon.h"
 
 namespace quarvel {
 
+void _qvOutput::resetTotals(ProgressMonitor* monitor) {
+    throughput.startTick = ProgressMonitor::clock();
+    if (throughput.monitor && monitor) throughput.monitor->beginPerformanceChunk();
+    if (throughput.bytes) *throughput.bytes = 0;
+    if (throughput.bytesPerSecond) *throughput.bytesPerSecond = 0;
+    if (throughput.percent) *throughput.percent = 0;
+}
+
+void _qvOutput::endPerformanceChunk(ProgressMonitor* monitor) {
+    if (throughput.monitor) throughput.monitor->endPerformanceChunk(monitor);
+}
+
+void _qvOutput::measure(size_t count, const _qvIoParams& io) {
+    if (throughput.monitor && io.monitor()) throughput.monitor->updatePerformance32(uint32_t(count), io.monitor());
+    if (!throughput.bytes) return;
+    const uint64_t bytes = *throughput.bytes += count;
+    const uint32_t elapsed = ProgressMonitor::clock() - throughput.startTick;
+    if (!throughput.bytesPerSecond || elapsed == 0) return;
+    *throughput.bytesPerSecond = uint32_t(double(bytes) * 1000 / elapsed);
+    if (throughput.percent)
+        *throughput.percent =
+            throughput.expectedTotal ? uint32_t(double(bytes) * 100 / double(throughput.expectedTotal)) : 0;
+}
+
 bool _qvOutput::writePiece(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
+    measure(count, io);
     if (computeAdler) m_adler = adler32(m_adler, static_cast<const uint8_t*>(bytes), count);
     if (!writeBytesRaw(bytes, count, io, log)) {
         m_failed = true;

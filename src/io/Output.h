@@ -6,6 +6,8 @@
 
 namespace quarvel {
 
+class PerformanceMon;
+
 // Where bytes go: a file, memory, a connection, a Stream. A plain output takes everything and keeps nothing;
 // it serves to run a source through its counters.
 //
@@ -44,6 +46,19 @@ public:
     bool hasFailed() const { return m_failed; }
     uint32_t getAdler32() const { return m_adler; }
 
+    // Figures that the caller keeps and each write brings up to date. Those that are null are not wanted.
+    struct Throughput {
+        uint64_t* bytes = nullptr;
+        uint32_t* bytesPerSecond = nullptr;
+        uint32_t* percent = nullptr;  // of the expected total
+        uint64_t expectedTotal = 0;
+        PerformanceMon* monitor = nullptr;
+        uint32_t startTick = 0;
+    };
+    Throughput throughput;
+    void resetTotals(ProgressMonitor* monitor);
+    void endPerformanceChunk(ProgressMonitor* monitor);
+
     bool computeAdler = false;
     bool progressByCount = false;  // amounts are reported as done; else the writes only ask whether to stop
 
@@ -51,6 +66,7 @@ protected:
     bool m_failed = false;
 
 private:
+    void measure(size_t count, const _qvIoParams& io);
     bool writePiece(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
 
     std::unique_ptr<_qvTransform> m_transform;

@@ -14,11 +14,9 @@ bool isIso2022(int codePage) { return codePage >= 50220 && codePage <= 50229; }
 
 }  // namespace
 
-// How much of the text stands for itself.
-size_t TextPieces::finishedBytes() const {
-    const uint8_t* text = m_text.getData();
-    const size_t size = m_text.getSize();
-    switch (m_codePage) {
+size_t TextPieces::finishedBytes(int codePage, std::span<const uint8_t> text, size_t searched) {
+    const size_t size = text.size();
+    switch (codePage) {
         case codepage::utf8: {
             size_t lead = size;
             while (lead > 0 && size - lead < 3 && (text[lead - 1] & 0xC0) == 0x80) --lead;
@@ -29,7 +27,7 @@ size_t TextPieces::finishedBytes() const {
         case codepage::utf16:
         case codepage::utf16BE: {
             size_t whole = size & ~size_t(1);
-            bool highSurrogate = whole && (text[whole - (m_codePage == codepage::utf16 ? 1 : 2)] & 0xFC) == 0xD8;
+            bool highSurrogate = whole && (text[whole - (codePage == codepage::utf16 ? 1 : 2)] & 0xFC) == 0xD8;
             return highSurrogate ? whole - 2 : whole;
         }
         case codepage::utf32:
@@ -38,10 +36,14 @@ size_t TextPieces::finishedBytes() const {
         case 65006:
             return size & ~size_t(3);
     }
-    const CodePage* page = findCodePage(m_codePage);
-    if (page && !page->hasPairs) return size;
+    if (const CodePage* page = findCodePage(codePage)) {
+        if (!page->hasPairs) return size;
+        size_t at = 0;
+        while (at < size) at += text[at] < 0x80 || page->decode(text[at]) ? 1 : 2;
+        return at > size ? size - 1 : size;
+    }
     // No character of several bytes holds one of these, unless an escape stands before it.
-    for (size_t i = size; i > m_searched; --i)
+    for (size_t i = size; i > searched; --i)
         if (text[i - 1] <= ' ' && text[i - 1] != escape && (i < 2 || text[i - 2] != escape)) return i;
     return 0;
 }
@@ -71,7 +73,7 @@ void TextPieces::add(std::span<const uint8_t> piece, bool last, DataBuffer& read
         if (utf16 && m_text.beginsWith("\xFF\xFE", 2)) m_codePage = codepage::utf16;
         m_started = true;
     }
-    const size_t finished = last ? m_text.getSize() : finishedBytes();
+    const size_t finished = last ? m_text.getSize() : finishedBytes(m_codePage, m_text.bytes(), m_searched);
     m_searched = finished ? 0 : m_text.getSize();
     DataBuffer rest(m_text.bytes().subspan(finished));
     m_text.shorten(rest.getSize());

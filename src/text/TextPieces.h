@@ -22,8 +22,11 @@ public:
         if (codePage != m_chosen) m_chosen = m_codePage = codePage;
     }
 
+    // How much of a text, which begins with a character, has no unfinished one. Nothing before searched is looked at
+    // where the charset has modes.
+    static size_t finishedBytes(int codePage, std::span<const uint8_t> text, size_t searched = 0);
+
 private:
-    size_t finishedBytes() const;
     void keepModes(std::span<const uint8_t> finished);
 
     int m_chosen, m_codePage;

@@ -1,0 +1,165 @@
+#include "api/Stream.h"
+
+#include "api/StreamCall.h"
+#include "core/MethodFrame.h"
+
+// What a stream is linked to, and its runs.
+
+namespace quarvel {
+
+void ClsStream::getText(const StringBuffer& from, XString& out) const {
+    CritSecExitor lock(*this);
+    out.setFromUtf8(from);
+}
+
+void ClsStream::putText(StringBuffer& to, const XString& text) {
+    CritSecExitor lock(*this);
+    to.setString(text);
+}
+
+StringBuffer ClsStream::copyOf(const StringBuffer& text) const {
+    CritSecExitor lock(*this);
+    return text;
+}
+
+void ClsStream::put_StringCharset(const XString& charset) {
+    putText(m_charsetName, charset);
+    _qvCharset chosen;
+    chosen.setByName(charset);
+    m_codePage = chosen.getCodePage();
+}
+
+// Answered from the monitor of the call, or else by AbortCurrent.
+_qvStreamBuf::StopQuestion ClsStream::stopQuestion(const _qvIoParams& io, LogBase& log) {
+    return [&io, &log] { return io.monitor() ? io.monitor()->abortCheck(log) : io.checkAborted(log); };
+}
+
+int64_t ClsStream::get_Length() {
+    if (copyOf(m_sourceFileName).isEmpty()) return m_length;
+    CritSecExitor lock(m_sourceLock);
+    LogNull log;
+    return m_sourceFile || openSourceFile(log) ? m_sourceRemaining : m_length.load();
+}
+
+int ClsStream::get_Length32() {
+    const int64_t length = get_Length();
+    return length == int(length) ? int(length) : 0;
+}
+
+void ClsStream::closeSourceFile() {
+    CritSecExitor lock(m_sourceLock);
+    m_sourceFile = nullptr;
+}
+
+void ClsStream::clearSource() {
+    m_source.clearStreamBuf();
+    closeSourceFile();
+}
+
+void ClsStream::clearSink() {
+    m_sink.clearStreamBuf();
+    CritSecExitor lock(m_sinkLock);
+    m_sinkFile = nullptr;
+}
+
+void ClsStream::initStreamBufs() {
+    CritSecExitor lock(*this);
+    if (!hasSource()) m_source.createStreamBuf();
+    if (!hasSink()) m_sink.createStreamBuf();
+}
+
+bool ClsStream::SetSinkStream(ClsStream& other) {
+    CritSecPairExitor locks(*this, other);
+    ContextFrame frame(*this, "SetSinkStream");
+    other.closeSourceFile();
+    auto pipe = other.m_source.createStreamBuf();
+    clearSink();
+    m_sink.setStreamBuf(pipe);
+    return true;
+}
+
+bool ClsStream::SetSourceStream(ClsStream& other) {
+    CritSecPairExitor locks(*this, other);
+    ContextFrame frame(*this, "SetSourceStream");
+    auto pipe = other.m_sink.createStreamBuf();
+    other.clearSink();
+    other.m_sink.setStreamBuf(pipe);
+    clearSource();
+    m_source.setStreamBuf(pipe);
+    return true;
+}
+
+bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
+    ContextFrame frame(*this, "SetSourceBytes");
+    closeSourceFile();
+    auto pipe = m_source.createStreamBuf();
+    pipe->markClosed();
+    pipe->setThrottle(false);  // nobody reads yet
+    return pipe->appendDb(bytes, [] { return false; });
+}
+
+bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
+    DataBuffer bytes;
+    _qvCharset chosen;
+    chosen.setByName(charset);
+    const bool converted =
+        m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes);
+    if (converted && SetSourceBytes(bytes)) return true;
+    ContextFrame frame(*this, "SetSourceString");
+    frame.log().LogError("Failed to convert to StringCharset");
+    frame.log().LogDataX("charset", charset);
+    return false;
+}
+
+void ClsStream::Reset() {
+    ContextFrame frame(*this, "Reset");
+    clearSource();
+    clearSink();
+    m_ahead.clear();
+    m_readFailReason = m_writeFailReason = noFailure;
+    m_numReceived = m_numSent = 0;
+    m_running = m_sourceEnded = m_sinkFinished = m_writeClosed = false;
+}
+
+bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {
+    // An empty source leaves an empty file, not what was there.
+    if (!m_sourceEnded && !m_sinkFinished && !copyOf(m_sinkFileName).isEmpty() && !openSinkFile(log)) return false;
+    DataBuffer chunk;
+    while (!m_sourceEnded) {
+        chunk.clear();
+        if (!readFromSource(chunk, chunkSize(), uint32_t(m_readTimeoutMs), io, log)) {
+            if (m_readFailReason == timedOut || m_readFailReason == ended) continue;
+            return false;
+        }
+        if (!stream_write(chunk.getData(), chunk.getSize(), io, log)) return false;
+        monitor.consumeProgressNoAbort(int64_t(chunk.getSize()), log);
+    }
+    if (log.isVerbose()) log.LogInfo("endOfStream..");
+    return true;
+}
+
+bool ClsStream::RunStream(ProgressEvent* progress) {
+    const bool mayRun = beginRun();
+    Call call(*this, "RunStream", progress, mayRun ? get_Length() : 0);
+    if (!mayRun) {
+        call.log().LogError("Stream is already running.");
+        return false;
+    }
+    log().requestAbort(false);
+    call.monitor().progressInfo("stream", "starting");
+    bool success = false;
+    try {
+        success = pump(call.monitor(), call.io(), call.log());
+    } catch (...) {
+        finishSink();
+        endRun();
+        throw;
+    }
+    success &= finishSink();
+    endRun();
+    call.monitor().progressInfo("stream", "finished");
+    call.monitor().progressInfo("success", success ? "1" : "0");
+    return call.finish(success);
+}
+
+}  // namespace quarvel

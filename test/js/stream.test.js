@@ -1,0 +1,126 @@
+'use strict';
+const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { after, test } = require('node:test');
+const { BinData, Stream, StringBuilder } = require('../..');
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'stream-'));
+after(() => fs.rmSync(folder, { recursive: true }));
+const file = (name, content) => {
+  const full = path.join(folder, name);
+  if (content !== undefined) fs.writeFileSync(full, content);
+  return full;
+};
+const stream = (settings) => Object.assign(new Stream(), settings);
+const source = (bytes, settings) => {
+  const made = stream(settings);
+  assert.ok(made.SetSourceBytes(Buffer.from(bytes)));
+  return made;
+};
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+const data = Buffer.from(Array.from({ length: 200_000 }, (_, i) => (i * 7919) >> 5));
+
+test('a run copies a file, and tells how far it is', () => {
+  const events = [];
+  const copy = stream({ SourceFile: file('in', data), SinkFile: file('out', 'old'), ProgressInfo: (name, value) => events.push(`${name} ${value}`) });
+  assert.equal(copy.Length, 200_000);
+  assert.ok(copy.RunStream());
+  assert.deepEqual(fs.readFileSync(copy.SinkFile), data);
+  assert.deepEqual([copy.NumReceived, copy.NumSent, copy.EndOfStream], [200_000, 200_000, true]);
+  assert.deepEqual(events, ['stream starting', 'stream finished', 'success 1']);
+
+  // The source has ended until a reset; an empty source leaves an empty file.
+  assert.ok(copy.RunStream());
+  assert.equal(fs.statSync(copy.SinkFile).size, 200_000);
+  copy.Reset();
+  copy.SourceFilePartSize = 65_536;
+  copy.SourceFilePart = 3;
+  assert.equal(copy.Length32, 200_000 - 3 * 65_536);
+  assert.ok(copy.RunStream());
+  assert.deepEqual(fs.readFileSync(copy.SinkFile), data.subarray(3 * 65_536));
+  copy.Reset();
+  copy.SourceFilePart = 4;
+  assert.ok(copy.RunStream());
+  assert.equal(fs.statSync(copy.SinkFile).size, 0);
+  copy.Reset();
+  copy.SourceFile = file('missing');
+  assert.equal(copy.RunStream(), false);
+  assert.deepEqual([copy.ReadFailReason, /No such file/.test(copy.LastErrorText)], [4, true]);
+});
+
+test('reads of every kind find what the one before left', () => {
+  const text = source('abcENDxyz\r\nlast line');
+  assert.equal(text.ReadUntilMatch('END'), 'abcEND');
+  assert.equal(String(text.ReadNBytes(2)), 'xy');
+  assert.equal(text.ReadNBytes(-1).length, 0);
+  assert.ok(text.DataAvailable);
+  assert.equal(text.ReadToCRLF(), 'z\r\n');
+  assert.equal(text.ReadToCRLF(), 'last line');
+  assert.deepEqual([text.EndOfStream, text.ReadToCRLF(), text.LastMethodSuccess], [true, null, false]);
+  assert.deepEqual([text.ReadBytes().length, text.LastMethodSuccess], [0, true]);
+
+  const chunks = stream({ SourceFile: file('in', data.subarray(0, 150_000)) });
+  assert.deepEqual([1, 2, 3, 4].map(() => chunks.ReadBytes().length), [65_536, 65_536, 18_928, 0]);
+  const bytes = new BinData(), builder = new StringBuilder();
+  assert.ok(source([1, 171]).ReadBd(bytes) && source('é').ReadSb(builder));
+  assert.deepEqual([bytes.GetEncoded('hex'), builder.GetAsString(), source([1, 171]).ReadBytesENC('hex')], ['01AB', 'é', '01AB']);
+});
+
+test('text comes and goes in its charset, in whole characters', () => {
+  for (const charset of ['utf-8', 'utf-16le', 'shift_jis']) {
+    const name = file('text');
+    const writer = stream({ SinkFile: name, StringCharset: charset });
+    const text = 'a漢字か\r\nb'.repeat(20);
+    assert.ok(writer.WriteString(text) && writer.WriteClose());
+    assert.equal(writer.WriteString('x'), false);
+    assert.deepEqual([writer.WriteFailReason, writer.IsWriteClosed], [3, true]);
+    const reader = stream({ SourceFile: name, StringCharset: charset, DefaultChunkSize: 1 });
+    let read = '';
+    while (!reader.EndOfStream) read += reader.ReadString();
+    assert.equal(read, text, charset);
+  }
+  const marked = stream({ StringBom: true });
+  assert.ok(marked.SetSourceString('Ab', 'utf-16le'));
+  assert.equal(marked.ReadBytesENC('hex'), 'FFFE41006200');
+});
+
+test('linked streams carry a run to its reader', async () => {
+  const from = stream({ SourceFile: file('in', data) }), to = new Stream();
+  assert.ok(from.SetSinkStream(to));
+  const done = run(from.RunStreamAsync());
+  const parts = [];
+  while (!to.EndOfStream) parts.push(to.ReadBytes());
+  assert.deepEqual(Buffer.concat(parts), data);
+  assert.ok((await done).GetResultBool());
+});
+
+test('a program feeds and drains a stream that runs', async () => {
+  const runner = stream({ SinkFile: file('fed') });
+  const done = run(runner.RunStreamAsync());
+  for (let i = 0; i < 50; ++i) assert.ok(runner.WriteBytes(data.subarray(i * 4000, (i + 1) * 4000)));
+  assert.ok(runner.WriteClose());
+  assert.ok((await done).GetResultBool());
+  assert.deepEqual(fs.readFileSync(runner.SinkFile), data);
+});
+
+test('waits end by time, by the reason that they say, or when they are cancelled', async () => {
+  const link = new Stream(), empty = new Stream();
+  link.SetSinkStream(empty);
+  empty.ReadTimeoutMs = 50;
+  empty.ReadBytes();
+  assert.deepEqual([empty.LastMethodSuccess, empty.ReadFailReason], [false, 1]);
+  assert.ok(link.WriteString('late'));
+  assert.equal(empty.ReadString(), 'late'); // a time-out loses nothing
+
+  const nothing = stream({ ReadTimeoutMs: 0 });
+  nothing.ReadBytes();
+  assert.deepEqual([nothing.ReadFailReason, /No stream source\./.test(nothing.LastErrorText)], [5, true]);
+
+  const waiting = stream({ SinkFile: file('never') });
+  const task = waiting.RunStreamAsync(), done = run(task);
+  setTimeout(() => task.Cancel(), 50);
+  await done;
+  assert.deepEqual([task.GetResultBool(), waiting.ReadFailReason], [false, 2]);
+});
