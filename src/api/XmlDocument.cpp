@@ -95,10 +95,13 @@ bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
         StringBuffer text, charset;
         node.setEncodingIfAbsent("utf-8");
         node.getEncoding(charset);
+        const bool isUtf8 = charset.equalsNoCase("utf-8");
+        if (isUtf8 && node.document().emitBom) text.append("\xEF\xBB\xBF");
         node.emitXml(node.document().emitCompact, text, !m_emitXmlDecl);
-        if (charset.equalsNoCase("utf-8")) {
-            if (node.document().emitBom) out.append("\xEF\xBB\xBF", 3);
-            return out.appendSb(text);
+        if (isUtf8) {
+            if (!out.isEmpty()) return out.appendSb(text);
+            out.takeSb(text);
+            return true;
         }
         EncodingConvert converter;
         DataBuffer converted;

@@ -6,6 +6,7 @@
 
 #include "core/AsciiCase.h"
 #include "core/Memory.h"
+#include "xml/TextWriter.h"
 
 namespace quarvel {
 
@@ -146,18 +147,22 @@ bool AttributeSet::hasAttrMatching(TextView name, bool caseSensitive, TextView v
     return false;
 }
 
-void AttributeSet::emitAttributes(StringBuffer& out) const {
+void AttributeSet::emitAttributes(TextWriter& out) const {
     Pair pair;
     for (size_t position = 0; next(position, pair);) {
-        out.append3(" ", pair.name, "=\"");
+        out.put(' ');
+        out.put(pair.name);
+        out.put("=\"");
         size_t done = 0;
         for (size_t i = 0; i < pair.value.size(); ++i) {
             std::string_view escaped = escapeInAttribute(pair.value[i]);
             if (escaped.empty()) continue;
-            out.append2(pair.value.substr(done, i - done), escaped);
+            out.put(pair.value.substr(done, i - done));
+            out.put(escaped);
             done = i + 1;
         }
-        out.append2(pair.value.substr(done), "\"");
+        out.put(pair.value.substr(done));
+        out.put('"');
     }
 }
 

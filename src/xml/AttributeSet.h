@@ -5,6 +5,8 @@
 
 namespace quarvel {
 
+class TextWriter;
+
 // Names with values, in order. A name may be there twice; the first one is found.
 class AttributeSet {
 public:
@@ -28,7 +30,7 @@ public:
     int getNumAttributes() const;
     // A name may begin with "*:", for any prefix or none; "*" in the pattern stands for any text.
     bool hasAttrMatching(TextView name, bool caseSensitive, TextView valuePattern) const;
-    void emitAttributes(StringBuffer& out) const;
+    void emitAttributes(TextWriter& out) const;
 
 private:
     // One after the other: the sizes of name and value, in four bytes each, and their text.

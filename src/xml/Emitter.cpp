@@ -2,77 +2,112 @@
 
 #include <algorithm>
 
+#include "xml/TextWriter.h"
 #include "xml/TreeNode.h"
 
 namespace quarvel {
 
 namespace {
 
-void indent(int depth, StringBuffer& out) { out.appendCharN(' ', size_t(std::min(depth, 50)) * 4); }
+constexpr std::string_view crlf = "\r\n";
 
-// What the document has before its root element.
-void emitProlog(TreeInfo& document, bool compact, bool noDeclaration, StringBuffer& out) {
-    if (!noDeclaration) {
-        std::string_view standalone;
-        if (document.declaration.find("standalone", standalone)) {
-            std::string last(standalone);
-            document.declaration.removeAttribute("standalone");
-            document.declaration.addAttribute("standalone", last);
+class Emitter {
+public:
+    Emitter(StringBuffer& out, bool compact) : m_out(out), m_compact(compact) {}
+
+    // What the document has before its root element.
+    void putProlog(TreeInfo& document, bool withDeclaration) {
+        if (withDeclaration) {
+            std::string_view standalone;
+            if (document.declaration.find("standalone", standalone)) {
+                std::string last(standalone);
+                document.declaration.removeAttribute("standalone");
+                document.declaration.addAttribute("standalone", last);
+            }
+            m_out.put("<?xml");
+            document.declaration.emitAttributes(m_out);
+            m_out.put("?>\r\n");
         }
-        out.append("<?xml");
-        document.declaration.emitAttributes(out);
-        out.append("?>\r\n");
+        for (const std::string& styleSheet : document.styleSheets) {
+            m_out.put(styleSheet);
+            m_out.put(crlf);
+        }
+        for (const StringBuffer* part : {&document.doctype, &document.processingInstructions}) {
+            m_out.put(part->view());
+            if (!part->isEmpty()) endLine();
+        }
     }
-    for (const std::string& styleSheet : document.styleSheets) out.append2(styleSheet, "\r\n");
-    for (const StringBuffer* part : {&document.doctype, &document.processingInstructions})
-        if (!part->isEmpty()) out.append2(*part, compact ? "" : "\r\n");
-}
 
-std::string_view emittedTag(const TreeNode& node) { return node.getTag().empty() ? "nothing" : node.getTag(); }
-
-void emitContent(const TreeNode& node, StringBuffer& out) {
-    std::string_view content = node.getContentPtr();
-    if (!node.isCdata()) {
-        out.append(content);
-        return;
+    void endLine() {
+        if (!m_compact) m_out.put(crlf);
     }
-    // The end of a section can't stand in one: it is cut in two.
-    out.append("<![CDATA[");
-    for (size_t end; (end = content.find("]]>")) != std::string_view::npos; content.remove_prefix(end + 2))
-        out.append2(content.substr(0, end + 2), "]]><![CDATA[");
-    out.append2(content, "]]>");
-}
+    void indent(int depth) {
+        if (!m_compact) m_out.putBlanks(size_t(std::min(depth, 50)) * 4);
+    }
+
+    // False when that is all there is to write of the element.
+    bool putStart(const TreeNode& node) {
+        m_out.put('<');
+        putTag(node);
+        if (node.attributes()) node.attributes()->emitAttributes(m_out);
+        const bool isEmpty = !node.hasContent() && !node.getFirstChild();
+        if (isEmpty)
+            m_out.put("/>");
+        else
+            m_out.put('>');
+        if (isEmpty) endLine();
+        return !isEmpty;
+    }
+
+    void putContent(const TreeNode& node) {
+        std::string_view content = node.getContentPtr();
+        if (!node.isCdata() || content.empty()) return m_out.put(content);
+        // The end of a section can't stand in one: it is cut in two.
+        m_out.put("<![CDATA[");
+        for (size_t end; (end = content.find("]]>")) != std::string_view::npos; content.remove_prefix(end + 2)) {
+            m_out.put(content.substr(0, end + 2));
+            m_out.put("]]><![CDATA[");
+        }
+        m_out.put(content);
+        m_out.put("]]>");
+    }
+
+    void putEnd(const TreeNode& node) {
+        m_out.put("</");
+        putTag(node);
+        m_out.put('>');
+        endLine();
+    }
+
+private:
+    void putTag(const TreeNode& node) { m_out.put(node.getTag().empty() ? "nothing" : node.getTag()); }
+
+    TextWriter m_out;
+    const bool m_compact;
+};
 
 }  // namespace
 
 void TreeNode::emitXml(bool compact, StringBuffer& out, bool noDeclaration) const {
-    const TextView lineEnd = compact ? "" : "\r\n";
-    if (!m_parent) emitProlog(*m_document, compact, noDeclaration, out);
+    Emitter emitter(out, compact);
+    if (!m_parent) emitter.putProlog(*m_document, !noDeclaration);
     int depth = 0;
     for (const TreeNode* node = this;;) {
-        if (node->m_parent && (node == this || !node->m_previous)) out.append(lineEnd);
-        if (!compact) indent(depth, out);
-        out.append2("<", emittedTag(*node));
-        if (node->m_attributes) node->m_attributes->emitAttributes(out);
-        if (!node->hasContent() && !node->m_children) {
-            out.append2("/>", lineEnd);
-        } else {
-            out.append(">");
-            if (node->hasContent()) emitContent(*node, out);
+        if (node->m_parent && (node == this || !node->m_previous)) emitter.endLine();
+        emitter.indent(depth);
+        if (emitter.putStart(*node)) {
+            emitter.putContent(*node);
             if (node->m_children) {
                 node = node->m_children->front();
                 ++depth;
                 continue;
             }
-            out.append3("</", emittedTag(*node), ">");
-            out.append(lineEnd);
+            emitter.putEnd(*node);
         }
         while (node != this && !node->m_next) {
             node = node->m_parent;
-            --depth;
-            if (!compact) indent(depth, out);
-            out.append3("</", emittedTag(*node), ">");
-            out.append(lineEnd);
+            emitter.indent(--depth);
+            emitter.putEnd(*node);
         }
         if (node == this) return;
         node = node->m_next;

@@ -84,12 +84,12 @@ bool TreeNode::isSignatureElement() const {
     std::string_view tag = getTag(), name = tag.substr(tag.find(':') + 1);
     const bool lenient = name == "AuthSignature";
     if (name != "Signature" && !lenient) return false;
-    std::string prefix(tag, 0, tag.size() - name.size());
-    return std::all_of(std::begin({"SignedInfo", "SignatureValue"}), std::end({"SignedInfo", "SignatureValue"}),
-                       [&](const char* child) {
-                           return getChildWithTag(prefix + child) || getChildWithTag(child) ||
-                                  (lenient && getChildWithTag(std::string("*:") + child));
-                       });
+    const std::string prefix(tag, 0, tag.size() - name.size());
+    auto has = [&](const char* child) {
+        return hasChildWithTag(prefix + child) || hasChildWithTag(child) ||
+               (lenient && hasChildWithTag(std::string("*:") + child));
+    };
+    return has("SignedInfo") && has("SignatureValue");
 }
 
 std::vector<TreeNode*> TreeNode::findSignatures() {

@@ -301,7 +301,9 @@ int TreeNode::numChildrenHavingTag(TextView tag) const {
 
 void TreeNode::setTag(TextView tag) {
     StringBuffer cleaned;
-    m_tag.assign(cleanXmlName(tag, cleaned));
+    std::string_view name = cleanXmlName(tag, cleaned);
+    while (name.starts_with('!')) name.remove_prefix(1);  // else it would be no element's tag
+    m_tag.assign(name);
 }
 
 void TreeNode::fixTagStart() {
