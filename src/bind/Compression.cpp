@@ -1,5 +1,6 @@
 #include "compress/api/Compression.h"
 #include "api/BinData.h"
+#include "api/Stream.h"
 #include "api/StringBuilder.h"
 #include "bind/binding.h"
 
@@ -24,6 +25,7 @@ static constexpr Member members[] = {
     method<&ClsCompression::CompressBytesENC>("CompressBytesENC", withAsync),
     method<&ClsCompression::CompressFile>("CompressFile", withAsync),
     method<&ClsCompression::CompressSb>("CompressSb", withAsync),
+    method<&ClsCompression::CompressStream>("CompressStream", withAsync),
     method<&ClsCompression::CompressString>("CompressString", withAsync),
     method<&ClsCompression::CompressStringENC>("CompressStringENC", withAsync),
     method<&ClsCompression::DecompressBd>("DecompressBd", withAsync),
@@ -31,6 +33,7 @@ static constexpr Member members[] = {
     method<&ClsCompression::DecompressBytesENC>("DecompressBytesENC", withAsync),
     method<&ClsCompression::DecompressFile>("DecompressFile", withAsync),
     method<&ClsCompression::DecompressSb>("DecompressSb", withAsync),
+    method<&ClsCompression::DecompressStream>("DecompressStream", withAsync),
     method<&ClsCompression::DecompressString>("DecompressString", withAsync),
     method<&ClsCompression::DecompressStringENC>("DecompressStringENC", withAsync),
     method<&ClsCompression::EndCompressBytes>("EndCompressBytes", withAsync),

@@ -7,7 +7,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const zlib = require('node:zlib');
-const { BinData, Bz2, Compression, Gzip, StringBuilder, UnixCompress } = require('../..');
+const { BinData, Bz2, Compression, Gzip, Stream, StringBuilder, UnixCompress } = require('../..');
 
 const folder = (t) => {
   const root = fs.mkdtempSync(path.join(os.tmpdir(), 'compression-'));
@@ -131,6 +131,46 @@ test('data may come in pieces cut anywhere, also as encoded text', () => {
   }
   assert.equal(fresh.EndCompressBytes().length, 0);
   assert.match(fresh.LastErrorText, /Deflate not initialized\./);
+});
+
+test('streams are compressed from any source to any sink', async (t) => {
+  const at = folder(t), compression = new Compression(), big = Buffer.alloc(2e6, bytes);
+  fs.writeFileSync(at('data'), big);
+  for (const algorithm of ['deflate', 'zlib', 'bz2', 'ppmd', 'none']) {
+    compression.Algorithm = algorithm;
+    const stream = new Stream();
+    Object.assign(stream, { SourceFile: at('data'), SinkFile: at('packed') });
+    assert.ok(compression.CompressStream(stream), compression.LastErrorText);
+    assert.ok(compression.DecompressBytes(fs.readFileSync(at('packed'))).equals(big));
+    assert.equal(compression.CompressStream(stream), false);
+    assert.match(compression.LastErrorText, /Stream already running\./);
+    stream.Reset();
+    Object.assign(stream, { SourceFile: at('packed'), SinkFile: at('back') });
+    assert.ok(compression.DecompressStream(stream), compression.LastErrorText);
+    assert.ok(fs.readFileSync(at('back')).equals(big));
+  }
+
+  // The program feeds one end and drains the other while a task runs.
+  compression.Algorithm = 'zlib';
+  const feeder = new Stream(), stream = new Stream(), drain = new Stream();
+  assert.ok(feeder.SetSinkStream(stream) && drain.SetSourceStream(stream));
+  const task = compression.CompressStreamAsync(stream), ended = new Promise((done) => task.Run(done));
+  for (let i = 0; i < big.length; i += 1e5) assert.ok(feeder.WriteBytes(big.subarray(i, i + 1e5)));
+  feeder.WriteClose();
+  const packed = [];
+  while (!drain.EndOfStream) packed.push(drain.ReadBytes());
+  await ended;
+  assert.ok(task.GetResultBool() && zlib.inflateSync(Buffer.concat(packed)).equals(big));
+
+  // A failure ends the sink too: nobody waits for more.
+  for (const [algorithm, method, message] of [['lzw', 'CompressStream', /LZW begin/], ['zlib', 'DecompressStream', /inflate/]]) {
+    compression.Algorithm = algorithm;
+    const failing = new Stream();
+    failing.SetSourceBytes(Buffer.from('no zlib data'));
+    assert.equal(compression[method](failing), false);
+    assert.match(compression.LastErrorText, message);
+    assert.equal(failing.ReadBytes().length, 0);
+  }
 });
 
 test('Gzip keeps what headers say', (t) => {

@@ -11,6 +11,7 @@
 namespace quarvel {
 
 class ClsBinData;
+class ClsStream;
 class ClsStringBuilder;
 
 // Compresses and decompresses bytes, text and files by an algorithm that is chosen by name. Methods whose name ends
@@ -36,6 +37,7 @@ public:
     bool CompressBd(ClsBinData& data, ProgressEvent* progress);
     bool CompressSb(ClsStringBuilder& text, ClsBinData& out, ProgressEvent* progress);
     bool CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress);
+    bool CompressStream(ClsStream& stream, ProgressEvent* progress);
     bool DecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress);
     bool DecompressBytesENC(const XString& text, DataBuffer& out, ProgressEvent* progress);
     bool DecompressString(const DataBuffer& data, XString& out, ProgressEvent* progress);
@@ -43,6 +45,7 @@ public:
     bool DecompressBd(ClsBinData& data, ProgressEvent* progress);
     bool DecompressSb(ClsBinData& data, ClsStringBuilder& out, ProgressEvent* progress);
     bool DecompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress);
+    bool DecompressStream(ClsStream& stream, ProgressEvent* progress);
 
     bool BeginCompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress);
     bool MoreCompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress);
@@ -78,6 +81,11 @@ private:
     bool run(Whole work, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log);
     bool runFile(TextView method, WholeFile work, const XString& inPath, const XString& outPath,
                  ProgressEvent* progress);
+    struct Pieces {
+        Whole begin, more;
+        bool (QuarvelCompress::*end)(DataBuffer&, const _qvIoParams&, LogBase&);
+    };
+    bool runStream(TextView method, const Pieces& work, ClsStream& stream, ProgressEvent* progress);
     bool runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress);
     bool toBytes(const XString& text, DataBuffer& out, LogBase& log);
     int textCodePage();
