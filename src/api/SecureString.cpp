@@ -2,7 +2,6 @@
 
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
-#include "crypto/Secrets.h"
 #include "crypto/hash/HashDispatch.h"
 #include "text/Encode.h"
 
@@ -10,9 +9,6 @@ namespace quarvel {
 
 namespace {
 
-struct SecureBytes : DataBuffer {
-    SecureBytes() { setSecure(true); }
-};
 struct SecureText : XString {
     SecureText() { setSecure(true); }
 };
@@ -22,11 +18,6 @@ bool areEqual(const DataBuffer& a, const DataBuffer& b) {
 }
 
 }  // namespace
-
-ClsSecureString::ClsSecureString() {
-    m_key.setSecure(true);
-    m_hash.setSecure(true);
-}
 
 bool ClsSecureString::getSecureString(XString& out, LogBase& log) {
     CritSecExitor lock(*this);
@@ -49,7 +40,7 @@ void ClsSecureString::updateHash(const DataBuffer& text) {
 
 bool ClsSecureString::store(const XString& text, LogBase& log) {
     if (!m_text.setSecString(m_key, text, log)) return false;
-    SecureBytes bytes;
+    SecretBytes bytes;
     bytes.appendStr(text);
     updateHash(bytes);
     return true;
@@ -75,7 +66,7 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
     m_hashName.setString(name);
     m_hashName.trim();
     m_hashId = m_hashName.isEmpty() ? 0 : hashNameToIdLenient(m_hashName);
-    SecureBytes text;
+    SecretBytes text;
     LogNull none;
     getSecData(text, none);
     updateHash(text);
@@ -122,7 +113,7 @@ bool ClsSecureString::LoadFile(const XString& path, const XString& charset) {
 bool ClsSecureString::SecStrEquals(ClsSecureString& other) {
     CritSecPairExitor locks(*this, other);
     ContextFrame frame(*this, "SecStrEquals");
-    SecureBytes own, others;
+    SecretBytes own, others;
     return getSecData(own, frame.log()) && other.getSecData(others, frame.log()) && areEqual(own, others);
 }
 
@@ -135,7 +126,7 @@ bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {
     }
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    SecureBytes bytes;
+    SecretBytes bytes;
     if (!encode.decodeString(hash, bytes, false, log)) {
         log.LogDataX("hashVal", hash);
         log.LogDataX("encoding", encoding);

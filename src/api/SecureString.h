@@ -2,6 +2,7 @@
 
 #include "core/ClsBase.h"
 #include "core/SecureData.h"
+#include "crypto/Secrets.h"
 
 namespace quarvel {
 
@@ -11,8 +12,6 @@ class ClsStringBuilder;
 // wiped.
 class ClsSecureString final : public ClsBase {
 public:
-    ClsSecureString();
-
     // For other classes that take a secret.
     bool getSecureString(XString& out, LogBase& log);
     bool getSecData(DataBuffer& out, LogBase& log);
@@ -36,11 +35,11 @@ private:
     bool store(const XString& text, LogBase& log);
     void updateHash(const DataBuffer& text);
 
-    DataBuffer m_key;
+    SecretBytes m_key;
     qvSecureString m_text;
     StringBuffer m_hashName;
     int m_hashId = 0;  // 0: no digest is kept
-    DataBuffer m_hash;
+    SecretBytes m_hash;
     std::atomic<bool> m_readOnly{false};
 };
 

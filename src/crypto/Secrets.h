@@ -1,8 +1,17 @@
 #pragma once
 
-#include "core/ByteStore.h"
+#include "core/DataBuffer.h"
 
 namespace quarvel {
+
+// Keys, passwords and other bytes that are wiped whenever their memory is given up, whatever was moved into them.
+class SecretBytes : public DataBuffer {
+public:
+    SecretBytes() { setSecure(true); }
+    SecretBytes(SecretBytes&& other) : SecretBytes() { takeDb(other); }
+    SecretBytes& operator=(SecretBytes&& other) { return *this = static_cast<DataBuffer&&>(other); }
+    SecretBytes& operator=(DataBuffer&& other) { return (takeDb(other), *this); }
+};
 
 // Whether secrets are equal, in a time that tells only their length: for MACs, password hashes and keys.
 inline bool equalInConstantTime(const uint8_t* a, const uint8_t* b, size_t count) {

@@ -105,8 +105,7 @@ bool _qvCrypt::beginMessage(bool encrypting, _qvSymSettings& settings, _qvCryptC
 bool _qvCrypt::encryptLast(_qvCryptContext& context, _qvSymSettings& settings, Bytes in, DataBuffer& out,
                            LogBase& log) {
     AppendedText appended(out);
-    DataBuffer padded;  // the last bytes of the text with their padding: the caller's memory is not touched
-    padded.setSecure(true);
+    SecretBytes padded;  // the last bytes of the text with their padding: the caller's memory is not touched
     if (usesPadding(settings)) {
         const size_t block = paddingBlock(*this, settings, in.size());
         padded.append(in.last(in.size() % 16));
@@ -162,6 +161,7 @@ bool _qvCrypt::chunk(bool encrypting, _qvCryptContext& context, _qvSymSettings& 
             saved.append(in);
             in = saved.bytes();
         }
+        if (in.empty() && !encrypting && log.isVerbose()) log.LogInfo("Zero input bytes for final chunk.");
         // Messages in chunks used to end in their tag. It is not text: the tag that is expected, or, where none
         // is given, the one to check.
         const bool tagGiven = !settings.authTag.isEmpty();
@@ -184,6 +184,7 @@ bool _qvCrypt::chunk(bool encrypting, _qvCryptContext& context, _qvSymSettings& 
     const size_t keep = mayEndInTag ? tagSize : !encrypting && usesPadding(settings) && removesPadding(settings);
     const size_t unit = chunkUnit(), available = saved.getSize() + in.size();
     size_t now = available > keep ? (available - keep) / unit * unit : 0;
+    if (now == 0 && !encrypting && log.isVerbose()) log.LogInfo("Not enough accumulated input for a single block...");
     if (now && !saved.isEmpty()) {
         const size_t first = std::min(now, (saved.getSize() + unit - 1) / unit * unit);
         if (first > saved.getSize()) {

@@ -6,12 +6,6 @@
 
 namespace quarvel {
 
-_qvSymSettings::_qvSymSettings() {
-    key.setSecure(true);
-    iv.setSecure(true);
-    m_longIv.setSecure(true);
-}
-
 int _qvSymSettings::usedKeyLength(int bits, int cipherId) {
     switch (cipherId) {
         case CipherId::aes:

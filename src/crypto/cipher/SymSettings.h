@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "core/DataBuffer.h"
 #include "core/TextView.h"
+#include "crypto/Secrets.h"
 
 namespace quarvel {
 
@@ -38,7 +38,7 @@ struct CipherPadding {
 // any order.
 class _qvSymSettings {
 public:
-    _qvSymSettings();
+    _qvSymSettings() = default;
     virtual ~_qvSymSettings() = default;
     _qvSymSettings(_qvSymSettings&&) = default;
     _qvSymSettings& operator=(_qvSymSettings&&) = default;
@@ -61,9 +61,9 @@ public:
     int cipherMode = CipherMode::cbc;
     int paddingScheme = CipherPadding::pkcs7;
     int keyLength = 256;  // in bits
-    DataBuffer key;
+    SecretBytes key;
     size_t ivLength = 0;
-    DataBuffer iv;
+    SecretBytes iv;
     DataBuffer aad;
     DataBuffer authTag;    // expected before a decryption, computed after an encryption
     int initialCount = 0;  // the first block of ChaCha20
@@ -71,7 +71,7 @@ public:
     bool arc4Drop1536 = false;
 
 private:
-    DataBuffer m_longIv;
+    SecretBytes m_longIv;
 };
 
 }  // namespace quarvel

@@ -8,6 +8,7 @@
 #include "core/LogBase.h"
 #include "core/Memory.h"
 #include "crypto/PiDigits.h"
+#include "crypto/Secrets.h"
 #include "crypto/hash/Sha2.h"
 #include "crypto/pk/Random.h"
 
@@ -198,8 +199,7 @@ bool _qvBcrypt::bcryptPbkdf(std::span<const uint8_t> password, std::span<const u
     const size_t stride = (keyLength + 31) / 32, amount = (keyLength + stride - 1) / stride;
     uint8_t passwordDigest[64], saltDigest[64], value[32], sum[32];
     _qvSha2::sha512Bytes(password.data(), password.size(), passwordDigest);
-    DataBuffer key;
-    key.setSecure(true);
+    SecretBytes key;
     key.appendCharN(0, keyLength);
     for (size_t block = 0; block < stride; ++block) {
         uint8_t number[4];

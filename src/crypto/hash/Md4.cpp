@@ -47,8 +47,7 @@ void _qvMd4::finish(uint8_t* out) {
 }
 
 void _qvMd4::digestUtf16(const XString& text, DataBuffer& out) {
-    DataBuffer units;
-    units.setSecure(true);
+    SecretBytes units;
     text.getUtf16Db(false, units);
     uint8_t digest[16];
     digestData(units, digest);

@@ -3,6 +3,7 @@
 #include "core/DataBufferView.h"
 #include "core/LogBase.h"
 #include "core/XString.h"
+#include "crypto/Secrets.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/hash/HmacKey.h"
 #include "crypto/hash/WithDigest.h"
@@ -40,8 +41,7 @@ bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& sal
     LogContextExitor context(log, "Pbkdf2");
     const int hashId = hashNameToIdLenient(hashName);
     const size_t length = hashLen(hashId);
-    DataBuffer key;
-    key.setSecure(true);
+    SecretBytes key;
     withDigest(hashId, [&](const auto& digest) {
         HmacKey hmac(digest, password.bytes(), length);
         uint8_t value[Digest::maxDigestSize], sum[Digest::maxDigestSize];
@@ -88,8 +88,7 @@ void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {
 void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out) { md5KeyMaterial(borrowed(secret), out); }
 
 void md5KeyMaterialFromXString(const XString& secret, const _qvCharset& charset, DataBuffer& out) {
-    DataBuffer bytes;
-    bytes.setSecure(true);
+    SecretBytes bytes;
     secret.getConvertedCharset(charset, bytes);
     md5KeyMaterial(bytes, out);
 }

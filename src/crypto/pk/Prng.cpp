@@ -6,6 +6,7 @@
 #include "core/LogBase.h"
 #include "core/Memory.h"
 #include "core/StringBuffer.h"
+#include "crypto/Secrets.h"
 #include "crypto/cipher/XorBytes.h"
 #include "crypto/pk/Random.h"
 
@@ -119,8 +120,7 @@ bool _qvPrngFortuna::genRandom(size_t count, DataBuffer& out, LogBase& log) {
 bool _qvPrngFortuna::exportEntropy(StringBuffer& out, LogBase&) {
     CritSecExitor lock(this);
     out.clear();
-    DataBuffer digests;
-    digests.setSecure(true);
+    SecretBytes digests;
     for (auto& pool : m_pools) {
         if (!pool) continue;
         uint8_t digest[32];
@@ -134,8 +134,7 @@ bool _qvPrngFortuna::exportEntropy(StringBuffer& out, LogBase&) {
 }
 
 bool _qvPrngFortuna::importEntropy(TextView text, LogBase& log) {
-    DataBuffer digests;
-    digests.setSecure(true);
+    SecretBytes digests;
     digests.appendEncoded(text, "base64");
     const size_t count = std::min(digests.getSize() / 32, poolCount);
     for (size_t i = 0; i < count; ++i)

@@ -7,6 +7,7 @@
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "core/StringBuffer.h"
+#include "crypto/Secrets.h"
 #include "platform/Random.h"
 
 namespace quarvel {
@@ -39,8 +40,7 @@ bool genRandomBytesNoZeros(size_t count, DataBuffer& out, LogBase& log) {
 }
 
 bool genRandomEncoded(size_t count, TextView encoding, StringBuffer& out) {
-    DataBuffer bytes;
-    bytes.setSecure(true);
+    SecretBytes bytes;
     return appendRandomBytes(count, bytes) && bytes.encodeDB(encoding, out);
 }
 
@@ -87,8 +87,7 @@ bool getEntropy(int count, void* out, LogBase& log) {
 bool r250Reseed(const DataBuffer& entropy) { return platform::mixRandomSource(entropy.getData(), entropy.getSize()); }
 
 bool r250ImportEntropy(TextView base64, LogBase& log) {
-    DataBuffer entropy;
-    entropy.setSecure(true);
+    SecretBytes entropy;
     if (!entropy.appendEncoded(base64, "base64")) {
         log.LogError("Failed to import base64 entropy for R250");
         return false;
