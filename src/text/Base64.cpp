@@ -5,6 +5,10 @@
 #include <array>
 #include <cstring>
 
+#include "platform/Cpu.h"
+
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // the compiler's own headers
+
 namespace quarvel::base64 {
 
 const char standardAlphabet[65] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -57,6 +61,24 @@ constexpr std::array<uint8_t, 256> values = [] {
     return done;
 }
 
+// 48 bytes become 64 characters at a time: this processor looks the characters up by itself.
+[[gnu::target("avx512f,avx512bw,avx512vbmi")]] size_t encodeWidest(const uint8_t* bytes, size_t count, char*& to,
+                                                                   const char (&alphabet)[65]) {
+    alignas(64) uint8_t order[64];
+    for (uint8_t i = 0; i < 16; ++i) {
+        const uint8_t group[] = {uint8_t(3 * i + 1), uint8_t(3 * i), uint8_t(3 * i + 2), uint8_t(3 * i + 1)};
+        std::memcpy(order + 4 * i, group, 4);
+    }
+    const __m512i spread = _mm512_load_si512(order), characters = _mm512_loadu_si512(alphabet);
+    const __m512i shifts = _mm512_set1_epi64(0x3036242A1016040A);
+    size_t done = 0;
+    for (; done + 64 <= count; done += 48, to += 64) {
+        __m512i in = _mm512_permutexvar_epi8(spread, _mm512_loadu_si512(bytes + done));
+        _mm512_storeu_si512(to, _mm512_permutexvar_epi8(_mm512_multishift_epi64_epi8(shifts, in), characters));
+    }
+    return done;
+}
+
 // 32 characters become 24 bytes at a time, as long as all belong to the alphabet.
 [[gnu::target("avx2")]] size_t decodeWide(const char* text, size_t length, uint8_t*& to) {
     const __m256i lowBits = _mm256_setr_epi8(0x15, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x11, 0x13, 0x1A,
@@ -87,12 +109,11 @@ constexpr std::array<uint8_t, 256> values = [] {
     return done;
 }
 
-const bool hasAvx2 = __builtin_cpu_supports("avx2");
-
 }  // namespace
 
 char* encode(const uint8_t* bytes, size_t count, char* to, const char (&alphabet)[65]) {
-    size_t i = hasAvx2 ? encodeWide(bytes, count, to, alphabet) : 0;
+    size_t i = platform::cpu().avx512Bytes ? encodeWidest(bytes, count, to, alphabet) : 0;
+    if (platform::cpu().avx2) i += encodeWide(bytes + i, count - i, to, alphabet);
     for (; i + 3 <= count; i += 3) {
         uint32_t group = uint32_t(bytes[i] << 16 | bytes[i + 1] << 8 | bytes[i + 2]);
         *to++ = alphabet[group >> 18];
@@ -116,7 +137,7 @@ uint8_t* decode(const char* text, size_t length, uint8_t* to) {
     int held = 0;
     for (size_t i = 0; i < length;) {
         if (held == 0) {
-            if (hasAvx2) i += decodeWide(text + i, length - i, to);
+            if (platform::cpu().avx2) i += decodeWide(text + i, length - i, to);
             // Four good characters at a time up to the next one that is none.
             for (; i + 4 <= length; i += 4) {
                 uint8_t a = values[uint8_t(text[i])], b = values[uint8_t(text[i + 1])],

@@ -233,8 +233,10 @@ bool ContentCoding::decodeStarEncoded(TextView value, TextView defaultCharset, S
                                             : defaultCharset.empty() ? "utf-8"
                                                                      : defaultCharset);
     if (codePage == 0 || codePage == codepage::utf8) return out.append(bytes.text());
-    EncodingConvert().EncConvert(codePage, codepage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
-    return out.append(utf8.text());
+    bool converted =
+        EncodingConvert().EncConvert(codePage, codepage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+    // Without a converter for the charset the bytes stay.
+    return out.append(!converted && utf8.isEmpty() ? bytes.text() : utf8.text());
 }
 
 }  // namespace quarvel

@@ -25,7 +25,8 @@ struct Variant {
 };
 
 constexpr Variant standard{'+', '/', "'(),-./:? \t\r\n"};
-constexpr Variant modified{'&', ',', "'(),-.:?_+!\\\"#$%*;<=>@[]^`{|} \t\r\n"};
+// Names of mailboxes: all that can be printed is written as itself, and no line end is.
+constexpr Variant modified{'&', ',', " !\"#$%'()*+,-./:;<=>?@[\\]^_`{|}~"};
 
 bool encode(const Variant& variant, const DataBuffer& utf16, DataBuffer& out) {
     const uint8_t* units = utf16.getData();

@@ -4,6 +4,7 @@
 #include "text/ContentCoding.h"
 #include "text/Encode.h"
 #include "text/Punycode.h"
+#include "text/Utf7.h"
 #include "text/Uuencode.h"
 
 using namespace quarvel;
@@ -167,4 +168,17 @@ TEST(TextEncoding, Punycode) {
     XString out;
     EXPECT_FALSE(punycodeDecode("a-b!", out));
     EXPECT_FALSE(punycodeDecode("a-9", out));
+}
+
+// RFC 3501, section 5.1.3
+TEST(TextEncoding, MailboxNames) {
+    for (auto [name, encoded] : {std::pair("~peter/mail/台北/日本語", "~peter/mail/&U,BTFw-/&ZeVnLIqe-"),
+                                 std::pair("a&b\r\n", "a&-b&AA0ACg-")}) {
+        DataBuffer utf16, out, back;
+        XString(name).getUtf16Db(false, utf16);
+        EXPECT_TRUE(utf16ToModifiedUtf7(utf16, out));
+        EXPECT_EQ(out.text(), encoded);
+        EXPECT_TRUE(modifiedUtf7ToUtf16(out, back));
+        EXPECT_TRUE(back.equals(utf16));
+    }
 }
