@@ -19,6 +19,13 @@ bool ClsHashtable::lookupStr(TextView key, StringBuffer& out) const {
     return m_map.lookupString(key, out);
 }
 
+bool ClsHashtable::AddFromXmlSb(ClsStringBuilder& xml) {
+    CritSecPairExitor lock(*this, xml);
+    ContextFrame frame(*this, "AddFromXmlSb");
+    m_used = true;
+    return m_map.loadFromXml(xml.content(), frame.log());
+}
+
 bool ClsHashtable::AddInt(const XString& key, int value) { return addStr(key, std::to_string(value)); }
 
 bool ClsHashtable::AddQueryParams(const XString& query) {

@@ -7,6 +7,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
+    method<&ClsHashtable::AddFromXmlSb>("AddFromXmlSb"),
     method<&ClsHashtable::AddInt>("AddInt"),
     method<&ClsHashtable::AddQueryParams>("AddQueryParams"),
     method<&ClsHashtable::AddStr>("AddStr"),

@@ -115,6 +115,8 @@ test('StringTable and Hashtable', () => {
   const xml = new StringBuilder();
   assert.ok(map.ToXmlSb(xml));
   assert.match(xml.GetAsString(), /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<hashtable>\r\n[^]*<e><k>é<\/k><v> &amp;<\/v><\/e>\r\n/);
+  assert.ok(other.AddFromXmlSb(xml) && !other.AddFromXmlSb(sb('a < b')));
+  assert.deepEqual(['b', 'c', 'é', 'zz'].map((k) => other.LookupStr(k)), ['x y', '', ' &', null]);
 });
 
 test('Csv writes what reads back equal', () => {
