@@ -98,8 +98,8 @@ test('linked streams carry a run to its reader', async () => {
 
 test('a program feeds and drains a stream that runs', async () => {
   const runner = stream({ SinkFile: file('fed') });
-  const task = runner.RunStreamAsync(), done = run(task);
-  while (!task.ProgressLogSize) await new Promise((next) => setTimeout(next, 1)); // from then on it runs
+  const task = Object.assign(runner.RunStreamAsync(), { KeepProgressLog: true }), done = run(task);
+  while (!task.ProgressLogSize) await new Promise((next) => setTimeout(next, 1)); // the run is yet to start
   for (let i = 0; i < 50; ++i) assert.ok(runner.WriteBytes(data.subarray(i * 4000, (i + 1) * 4000)));
   assert.ok(runner.WriteClose());
   assert.ok((await done).GetResultBool());
