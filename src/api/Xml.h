@@ -326,6 +326,8 @@ public:
     bool UnzipTree();
 
 private:
+    friend class ClsXmp;  // edits whole documents
+
     // Where a tag path leads: to an element whose children of that tag are meant, to an element itself, or nowhere.
     struct TagPlace {
         TreeNode* node;
