@@ -38,7 +38,8 @@ int64_t ClsStream::get_Length() {
     if (copyOf(m_sourceFileName).isEmpty()) return m_length;
     CritSecExitor lock(m_sourceLock);
     LogNull log;
-    return m_sourceFile || openSourceFile(log) ? m_sourceRemaining : m_length.load();
+    if (!m_sourceFile && !openSourceFile(log)) return m_length;
+    return m_sourceRemaining == untilItsEnd ? 0 : m_sourceRemaining;
 }
 
 int ClsStream::get_Length32() {
@@ -124,10 +125,11 @@ void ClsStream::Reset() {
 bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {
     // An empty source leaves an empty file, not what was there.
     if (!m_sourceEnded && !m_sinkFinished && !copyOf(m_sinkFileName).isEmpty() && !openSinkFile(log)) return false;
+    constexpr int leastWaitMs = 250;  // a run asks again anyway
     DataBuffer chunk;
     while (!m_sourceEnded) {
         chunk.clear();
-        if (!readFromSource(chunk, chunkSize(), uint32_t(m_readTimeoutMs), io, log)) {
+        if (!readFromSource(chunk, chunkSize(), uint32_t(std::max(m_readTimeoutMs.load(), leastWaitMs)), io, log)) {
             if (m_readFailReason == timedOut || m_readFailReason == ended) continue;
             return false;
         }

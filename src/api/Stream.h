@@ -140,6 +140,7 @@ private:
 
     mutable QuarvelCritSec m_sourceLock, m_sinkLock;  // of the files; held for no wait
     std::unique_ptr<_qvFileDataSource> m_sourceFile;
+    static constexpr int64_t untilItsEnd = INT64_MAX;  // of a pipe or device, which tells no size
     int64_t m_sourceRemaining = 0;
     std::unique_ptr<OutputFile> m_sinkFile;
 

@@ -38,7 +38,7 @@ bool ClsStream::openSourceFile(LogBase& log) {
     if (!file->openDataSourceFile(copyOf(m_sourceFileName), log)) return false;
     const int64_t size = file->getFileSize64(&log), partSize = m_filePartSize;
     const int64_t start = m_filePart * partSize;
-    m_sourceRemaining = std::max<int64_t>(size - start, 0);
+    m_sourceRemaining = size <= 0 && !partSize ? untilItsEnd : std::max<int64_t>(size - start, 0);
     if (partSize) m_sourceRemaining = std::min(m_sourceRemaining, partSize);
     if (start && m_sourceRemaining && !file->seekAbsolute(start, log)) {
         log.LogError("Failed to skip forward to source file part.");
