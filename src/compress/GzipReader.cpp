@@ -90,8 +90,9 @@ bool GzipReader::readHeader(SourceWindow& window, GzipHeader& header, LogBase& l
         const bool valid = header.read(bytes);
         window.keep(bytes);
         if (!valid) {
+            log.LogError("Invalid GZip compression method");
             log.LogDataLong("compressionMethod", header.method());
-            return reportError(log, "Invalid GZip compression method");
+            return false;
         }
         if (header.isComplete()) break;
         if (window.ended() || !window.readMore()) return reportError(log, missingPart(header.part()));

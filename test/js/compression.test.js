@@ -131,6 +131,15 @@ test('data may come in pieces cut anywhere, also as encoded text', () => {
   }
   assert.equal(fresh.EndCompressBytes().length, 0);
   assert.match(fresh.LastErrorText, /Deflate not initialized\./);
+  // An open stream survives another algorithm's work, and ends only once.
+  fresh.Algorithm = 'zlib';
+  const start = fresh.BeginCompressBytes(bytes);
+  fresh.Algorithm = 'bz2';
+  assert.deepEqual(fresh.DecompressBytes(fresh.CompressBytes(bytes)), bytes);
+  fresh.Algorithm = 'zlib';
+  assert.deepEqual(zlib.inflateSync(Buffer.concat([start, fresh.EndCompressBytes()])), bytes);
+  assert.equal(fresh.EndCompressBytes().length, 0);
+  assert.equal(fresh.LastMethodSuccess, true);
 });
 
 test('streams are compressed from any source to any sink', async (t) => {
@@ -192,6 +201,9 @@ test('Gzip keeps what headers say', (t) => {
   assert.ok(other.UncompressFile(at('out/a.txt.gz'), at('out')));
   assert.deepEqual(fs.readFileSync(at('out/a.txt')), bytes);
   assert.equal(fs.statSync(at('out/a.txt')).mtimeMs, 1e12);
+
+  assert.equal(other.CompressFile(at('missing'), at('new')), false);
+  assert.equal(other.Filename, 'a.txt');
 
   other.LastModStr = 'Fri, 18 Dec 2026 01:23:45 +0100';
   assert.equal(other.CompressMemory(bytes).readUInt32LE(4), Date.parse('2026-12-18T00:23:45Z') / 1000);
@@ -295,6 +307,22 @@ test('progress is told, and an abort leaves files alone', (t) => {
     object.PercentDone = (percent) => percent > 30;
     assert.equal(object[method](at('big'), at('big')), false);
     assert.ok(fs.readFileSync(at('big')).equals(big));
+  }
+
+  const toStream = () => Object.assign(new Stream(), { SourceFile: at('big'), SinkFile: at('packed') });
+  for (const algorithm of ['deflate', 'zlib', 'bz2', 'ppmd', 'none']) {
+    for (const [method, input] of [['CompressBytes', () => big], ['BeginCompressBytes', () => big], ['CompressStream', toStream]]) {
+      const compression = new Compression(), percents = [];
+      compression.Algorithm = algorithm;
+      compression.PercentDone = (percent) => (percents.push(percent), false);
+      compression[method](input());
+      assert.ok(compression.LastMethodSuccess && percents.length > 2 && percents.at(-1) === 100, `${algorithm} ${method} ${percents}`);
+      for (const stop of [{ PercentDone: (percent) => percent > 30 }, { AbortCheck: () => true, HeartbeatMs: 1 }]) {
+        const stopped = Object.assign(new Compression(), { Algorithm: algorithm }, stop);
+        stopped[method](input());
+        assert.equal(stopped.LastMethodSuccess, false, `${algorithm} ${method}`);
+      }
+    }
   }
 });
 

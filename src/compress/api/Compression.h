@@ -92,6 +92,9 @@ private:
     bool appendCharsetText(const DataBuffer& bytes, XString& out, LogBase& log);
     static bool appendText(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
 
+    bool runInSlices(Whole begin, Whole more, const DataBuffer& in, DataBuffer& out, ProgressMonitor& monitor,
+                     LogBase& log);
+
     // One piece, in the four forms that input and output have
     bool compressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log);
     bool decompressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log);

@@ -69,13 +69,30 @@ size_t unfinishedFrom(int encodingId, std::string_view text) {
 
 }  // namespace
 
+// Large pieces reach the codec in slices: between them progress is told, and a wish to stop is heard.
+bool ClsCompression::runInSlices(Whole begin, Whole more, const DataBuffer& in, DataBuffer& out,
+                                 ProgressMonitor& monitor, LogBase& log) {
+    constexpr size_t sliceSize = size_t(1) << 20;
+    std::span<const uint8_t> left = in.bytes();
+    for (Whole work = begin;; work = more) {
+        DataBuffer slice;
+        slice.borrowData(left.first(std::min(left.size(), sliceSize)));
+        left = left.subspan(slice.getSize());
+        if (!(m_compress.*work)(slice, out, &monitor, log)) return false;
+        if (left.empty()) return true;
+        if (!monitor.consumeProgress(int64_t(slice.getSize()), log) && !monitor.abortCheck(log)) continue;
+        log.LogError("Source read aborted by application callback.");
+        return false;
+    }
+}
+
 bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
                                    LogBase& log) {
+    constexpr Whole begin = &QuarvelCompress::beginCompress, more = &QuarvelCompress::moreCompress;
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
-    const _qvIoParams io(&monitor);
-    const bool done = phase == Phase::begin  ? m_compress.beginCompress(in, out, io, log)
-                      : phase == Phase::more ? m_compress.moreCompress(in, out, io, log)
-                                             : m_compress.endCompress(out, io, log);
+    const bool done = phase == Phase::end
+                          ? m_compress.endCompress(out, &monitor, log)
+                          : runInSlices(phase == Phase::begin ? begin : more, more, in, out, monitor, log);
     if (done)
         monitor.consumeRemaining(log);
     else
@@ -85,17 +102,14 @@ bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer
 
 bool ClsCompression::decompressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
                                      LogBase& log) {
+    constexpr Whole begin = &QuarvelCompress::beginDecompress, more = &QuarvelCompress::moreDecompress;
     const bool begins = phase == Phase::begin || m_isToBegin;
     m_isToBegin = begins && phase != Phase::end && in.isEmpty() && !m_textToDecode.isEmpty();
     if (m_isToBegin) return true;
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
-    const _qvIoParams io(&monitor);
-    bool done;
-    if (begins)
-        done = m_compress.beginDecompress(in, out, io, log);
-    else
-        done = (in.isEmpty() && phase == Phase::end) || m_compress.moreDecompress(in, out, io, log);
-    if (phase == Phase::end) done = m_compress.endDecompress(out, io, log) && done;
+    bool done = (phase == Phase::end && in.isEmpty() && !begins) ||
+                runInSlices(begins ? begin : more, more, in, out, monitor, log);
+    if (phase == Phase::end) done = m_compress.endDecompress(out, &monitor, log) && done;
     if (done)
         monitor.consumeRemaining(log);
     else

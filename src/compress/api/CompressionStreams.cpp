@@ -12,6 +12,11 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
         log.LogError("Stream already running.");
         return frame.finish(false);
     }
+    // Whoever reads the sink waits for its end, also when memory ran out here.
+    struct SinkEnd {
+        ~SinkEnd() { stream.finishSink(); }
+        ClsStream& stream;
+    } sinkEnd{stream};
     ProgressMonitor monitor(*this, progress, stream.get_Length());
     const _qvIoParams io(&monitor);
     stream.initStreamBufs();
@@ -27,8 +32,13 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
         out.clear();
         return written;
     };
-    bool done = read() && (m_compress.*work.begin)(in, out, io, log) && write();
-    while (done && !atEnd) done = read() && (m_compress.*work.more)(in, out, io, log) && write();
+    auto goOn = [&] {
+        if (!monitor.consumeProgress(int64_t(in.getSize()), log)) return true;
+        log.LogError("Source read aborted by application callback.");
+        return false;
+    };
+    bool done = read() && goOn() && (m_compress.*work.begin)(in, out, io, log) && write();
+    while (done && !atEnd) done = read() && goOn() && (m_compress.*work.more)(in, out, io, log) && write();
     done = done && (m_compress.*work.end)(out, io, log) && write();
 
     done = stream.finishSink() && done;

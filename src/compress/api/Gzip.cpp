@@ -99,11 +99,12 @@ bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, c
         FileSys::combineDirAndFilename(outPath, name, target);
     }
     takeModTime(inPath, log);
-    m_filename = storedName;
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
-    return codeFile(inPath, target, io, log,
-                    [&](_qvDataSource& in, _qvOutput& out) { return gzipToOutput(in, out, io, log); });
+    return codeFile(inPath, target, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        m_filename = storedName;
+        return gzipToOutput(in, out, io, log);
+    });
 }
 
 bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
@@ -124,10 +125,10 @@ bool ClsGzip::CompressFile2(const XString& inPath, const XString& storedName, co
 bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "CompressFileToMem");
     takeModTime(inPath, frame.log());
-    FileSys::getFilenamePart(inPath, m_filename);
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
     return frame.finish(codeFile(inPath, out, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+        FileSys::getFilenamePart(inPath, m_filename);
         return gzipToOutput(in, output, io, frame.log());
     }));
 }
