@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "core/Adler32.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
@@ -71,6 +72,8 @@ int main() {
     uint8_t out[64];
     compare(
         "crc32", [&] { ZipCRC::bufferCRC(data.data(), data.size()); }, "zlib.crc32(data)", 64);
+    volatile uint32_t sum = 0;
+    std::printf("%-22s %8.0f MB/s\n", "adler32", 64 / seconds([&] { sum = adler32(1, data.data(), data.size()); }));
     for (auto [id, name] : digests)
         compare(
             name, [&, id = id] { doHash(data.data(), data.size(), id, out); },
