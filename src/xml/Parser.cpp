@@ -110,13 +110,13 @@ private:
                 afterSection = true;
                 continue;
             }
-            std::string_view text = takeTo('<');
-            if (m_options.trimContent) text = trimRight(text);
+            std::string_view run = takeTo('<'), text = m_options.trimContent ? trimRight(run) : run;
             if (!text.empty())
                 addText(space, text, afterSection);
             else if (!m_options.trimContent && !afterSection && !m_current->m_children)
                 m_current->m_content.append(space);
             if (!nextIs(sectionStart)) break;
+            if (!text.empty() && text.size() < run.size()) m_current->m_content.append(" ");  // words stay apart
         }
         takeTo('<');
         return skip('<');

@@ -50,7 +50,7 @@ TEST(XmlTree, ReadsWhatItIsGiven) {
         {"<a>x<b/>y</a>", "<a>x y<b/></a>", "<a>x y<b/></a>"},
         {"<a><b>1</c>2</a>", "<a>2<b>1</b></a>", "<a>2<b>1</b></a>"},
         {"<a>1 &lt; <![CDATA[<2>]]>&amp;3<![CDATA[]]]]><![CDATA[>]]> </a>",
-         "<a><![CDATA[1 <<2>&3]]]]><![CDATA[>]]></a>", "<a><![CDATA[1 < <2>&3]]]]><![CDATA[>]]></a>"},
+         "<a><![CDATA[1 < <2>&3]]]]><![CDATA[>]]></a>", "<a><![CDATA[1 < <2>&3]]]]><![CDATA[>]]></a>"},
         {"<a><![CDATA[ x", "<a><![CDATA[ x]]></a>", "<a><![CDATA[ x]]></a>"},
         {"<a b='\"&#233;&#xA;&lt;&no;&#0;' c = \"'\" d 1e=\"2\"/>",
          "<a b=\"&quot;\xC3\xA9&#xA;&lt;&amp;no;&amp;#0;\" c=\"&apos;\" d=\"\" A1e=\"2\"/>", nullptr},
