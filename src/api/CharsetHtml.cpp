@@ -103,6 +103,10 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& html, DataBuffer& out) {
 bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
     MethodFrame frame(*this, "HtmlEntityDecodeFile");
     _qvLogger& log = frame.log();
+    if (bool known; FileSys::fileSize64(inPath, log, known), !known) {
+        log.LogError("Failed to get file size.");
+        return frame.finish(false);
+    }
     log.LogDataLong("toCodePage", m_to.codePage);
     DataBuffer html, out;
     if (!html.loadFileUtf8(inPath, log)) {

@@ -163,7 +163,7 @@ bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {
     MethodFrame frame(*this, "SaveFile2");
     XString text;
     emit(text);
-    return frame.finish(text.writeFile(path, charset, false));
+    return frame.finish(text.writeFile(path, charset, false, &frame.log()));
 }
 
 bool ClsCsv::SaveToString(XString& out) {

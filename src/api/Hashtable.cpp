@@ -82,6 +82,7 @@ bool ClsHashtable::Remove(const XString& key) {
 
 bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {
     CritSecPairExitor lock(*this, out);
+    m_used = true;
     m_map.toXml(out.content());
     return true;
 }

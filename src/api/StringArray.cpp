@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/MethodFrame.h"
+#include "io/EnsureDir.h"
+#include "text/Charset.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {
@@ -19,23 +21,23 @@ void ClsStringArray::tidy(StringBuffer& text) const {
 void ClsStringArray::tidyAll() {
     CritSecExitor lock(*this);
     for (auto& text : m_strings) tidy(*text);
-    m_seenIsValid = false;
+    m_heldIsValid = false;
 }
 
 bool ClsStringArray::isHeld(TextView text) {
-    if (!m_seenIsValid) {
-        m_seen.clear();
-        for (auto& held : m_strings) m_seen.addString(*held);
-        m_seenIsValid = true;
+    if (!m_heldIsValid) {
+        m_held.removeAll();
+        for (auto& held : m_strings) m_held.add(*held);
+        m_heldIsValid = true;
     }
-    return m_seen.alreadySeen(text);
+    return m_held.has(text);
 }
 
 bool ClsStringArray::insert(TextView given, int index) {
     auto text = std::make_unique<StringBuffer>(given);
     tidy(*text);
     if (m_unique && isHeld(*text)) return true;
-    if (m_seenIsValid) m_seen.addString(*text);
+    if (m_heldIsValid) m_held.add(*text);
     if (index < 0)
         m_strings.appendSb(std::move(text));
     else
@@ -51,7 +53,7 @@ bool ClsStringArray::appendUtf8(TextView text) {
 void ClsStringArray::appendSbOwned(std::unique_ptr<StringBuffer> text) {
     CritSecExitor lock(*this);
     m_raw = true;
-    m_seenIsValid = false;
+    m_heldIsValid = false;
     m_strings.appendSb(std::move(text));
 }
 
@@ -114,8 +116,8 @@ bool ClsStringArray::AppendSerialized(const XString& encoded) {
 bool ClsStringArray::Clear() {
     CritSecExitor lock(*this);
     m_strings.removeAllObjects();
-    m_seen.clear();
-    m_seenIsValid = true;
+    m_held.removeAll();
+    m_heldIsValid = true;
     return true;
 }
 
@@ -181,10 +183,7 @@ bool ClsStringArray::LoadFromText(const XString& text) {
 
 bool ClsStringArray::Pop(XString& out) {
     CritSecExitor lock(*this);
-    if (!LastString(out)) return false;
-    m_strings.popLast();
-    m_seenIsValid = false;
-    return true;
+    return LastString(out) && RemoveAt(m_strings.getSize() - 1);
 }
 
 bool ClsStringArray::Remove(const XString& text) {
@@ -192,25 +191,26 @@ bool ClsStringArray::Remove(const XString& text) {
     ExtPtrArraySb kept;
     for (auto& held : m_strings)
         if (!held->equals(text)) kept.appendSb(std::make_unique<StringBuffer>(std::move(*held)));
-    if (kept.getSize() == m_strings.getSize()) return (m_strings = std::move(kept), true);
     m_strings = std::move(kept);
-    if (m_seenIsValid) m_seen.removeString(text);
+    if (m_heldIsValid) m_held.removeKey(text);
     return true;
 }
 
 bool ClsStringArray::RemoveAt(int index) {
     CritSecExitor lock(*this);
-    m_seenIsValid = false;
-    return m_strings.removeAt(index) != nullptr;
+    auto removed = m_strings.removeAt(index);
+    if (removed && m_heldIsValid) m_held.drop(*removed);
+    return removed != nullptr;
 }
 
 bool ClsStringArray::ReplaceAt(int index, const XString& text) {
     CritSecExitor lock(*this);
     StringBuffer* held = m_strings.sbAt(index);
     if (!held) return insert(text, index);
+    if (m_heldIsValid) m_held.drop(*held);
     held->setString(text);
     tidy(*held);
-    m_seenIsValid = false;
+    if (m_heldIsValid) m_held.add(*held);
     return true;
 }
 
@@ -224,7 +224,7 @@ bool ClsStringArray::SaveToFile(const XString& path) {
     MethodFrame frame(*this, "SaveToFile");
     StringBuffer text;
     serializeLines(text);
-    if (text.saveToFile(path, &frame.log())) return frame.finish(true);
+    if (ensureFileUtf8(path, frame.log()) && text.saveToFile(path, &frame.log())) return frame.finish(true);
     frame.log().LogError("Failed to write string entry.");
     return frame.finish(false);
 }
@@ -232,7 +232,10 @@ bool ClsStringArray::SaveToFile(const XString& path) {
 bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
     MethodFrame frame(*this, "SaveToFile2");
     XString text;
-    return frame.finish(SaveToText(text) && text.writeFile(path, charset, false));
+    _qvCharset choice;
+    choice.setByName(charset);
+    const bool withBom = choice.getBomChoice() == _qvCharset::withBom;
+    return frame.finish(SaveToText(text) && text.writeFile(path, charset, withBom, &frame.log()));
 }
 
 // Each string on a line. The last one has a line end only when it is empty: otherwise it would be lost.
@@ -281,7 +284,7 @@ void ClsStringArray::Subtract(ClsStringArray& other) {
             if (!other.isHeld(*held)) kept.appendSb(std::make_unique<StringBuffer>(std::move(*held)));
     }
     m_strings = std::move(kept);
-    m_seenIsValid = false;
+    m_heldIsValid = false;
 }
 
 void ClsStringArray::Union(ClsStringArray& other) {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/ClsBase.h"
+#include "core/HashMap.h"
 #include "core/PtrArray.h"
-#include "core/StringSeen.h"
 
 namespace quarvel {
 
@@ -59,6 +59,25 @@ public:
     void Union(ClsStringArray& other);
 
 private:
+    // How often each text is held.
+    class HeldTexts : TextMap<uint32_t> {
+    public:
+        bool has(TextView text) const { return find(text); }
+        void add(TextView text) {
+            const uint32_t* count = find(text);
+            insert(text, count ? *count + 1 : 1);
+        }
+        void drop(TextView text) {
+            const uint32_t* count = find(text);
+            if (count && *count > 1)
+                insert(text, *count - 1);
+            else
+                removeKey(text);
+        }
+        using TextMap::removeAll;
+        using TextMap::removeKey;
+    };
+
     bool insert(TextView text, int index);  // -1: at the end
     void tidy(StringBuffer& text) const;
     void tidyAll();
@@ -66,8 +85,8 @@ private:
     TextView lineEnd() const { return m_crlf ? "\r\n" : "\n"; }
 
     ExtPtrArraySb m_strings;
-    StringSeen m_seen;  // the strings held, while it is up to date
-    bool m_seenIsValid = true;
+    HeldTexts m_held;  // while it is up to date
+    bool m_heldIsValid = true;
     bool m_raw = false;
     std::atomic<bool> m_unique{false}, m_trim{false}, m_crlf{true};
 };

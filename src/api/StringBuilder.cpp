@@ -28,8 +28,8 @@ int ClsStringBuilder::get_IntValue() const {
 
 void ClsStringBuilder::put_IntValue(int value) {
     CritSecExitor lock(*this);
-    m_content.clear();
-    m_content.appendInt(value);
+    edit().clear();
+    edit().appendInt(value);
 }
 
 bool ClsStringBuilder::get_IsBase64() const {
@@ -44,7 +44,7 @@ int ClsStringBuilder::get_Length() const {
 
 bool ClsStringBuilder::Append(const XString& value) {
     CritSecExitor lock(*this);
-    return m_content.appendX(value);
+    return edit().appendX(value);
 }
 
 bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes) {
@@ -52,35 +52,35 @@ bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int of
     auto bytes = std::as_const(data.data()).bytes();
     if (offset < 0 || numBytes < 0 || size_t(offset) >= bytes.size()) return false;
     size_t rest = bytes.size() - size_t(offset), count = numBytes ? size_t(numBytes) : rest;
-    return count <= rest && m_content.appendFromCharsetN(bytes.data() + offset, count, charset);
+    return count <= rest && edit().appendFromCharsetN(bytes.data() + offset, count, charset);
 }
 
 bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {
     CritSecExitor lock(*this);
     StringBuffer text;
-    return bytes.encodeDB(encoding, text) && m_content.appendSbUtf8(text);
+    return bytes.encodeDB(encoding, text) && edit().appendSbUtf8(text);
 }
 
 bool ClsStringBuilder::AppendInt(int value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {
     CritSecExitor lock(*this);
-    return m_content.appendInt64(value);
+    return edit().appendInt64(value);
 }
 
 bool ClsStringBuilder::AppendLine(const XString& value, bool crlf) {
     CritSecExitor lock(*this);
-    return m_content.appendX(value) && m_content.appendUsAscii(crlf ? "\r\n" : "\n");
+    return edit().appendX(value) && edit().appendUsAscii(crlf ? "\r\n" : "\n");
 }
 
 bool ClsStringBuilder::AppendSb(ClsStringBuilder& other) {
     CritSecPairExitor lock(*this, other);
-    return m_content.appendX(other.m_content);
+    return edit().appendX(other.m_content);
 }
 
 void ClsStringBuilder::Clear() {
     CritSecExitor lock(*this);
-    m_content.clear();
+    edit().clear();
 }
 
 bool ClsStringBuilder::Contains(const XString& text, bool caseSensitive) const {
@@ -108,8 +108,9 @@ bool ClsStringBuilder::Decode(const XString& encoding, const XString& charset) {
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     XString decoded;
-    if (!encode.decodeToString(m_content, charset, false, decoded, log())) return false;
-    m_content.takeX(decoded);
+    LogNull log;
+    if (!encode.decodeToString(edit(), charset, false, decoded, log)) return false;
+    edit().takeX(decoded);
     return true;
 }
 
@@ -117,14 +118,15 @@ bool ClsStringBuilder::DecodeAndAppend(const XString& value, const XString& enco
     CritSecExitor lock(*this);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.decodeToString(value, charset, true, m_content, log());
+    LogNull log;
+    return encode.decodeToString(value, charset, true, edit(), log);
 }
 
 bool ClsStringBuilder::Encode(const XString& encoding, const XString& charset) {
     CritSecExitor lock(*this);
     XString encoded;
     if (!GetEncoded(encoding, charset, encoded)) return false;
-    m_content.takeX(encoded);
+    edit().takeX(encoded);
     return true;
 }
 
@@ -132,14 +134,16 @@ bool ClsStringBuilder::GetEncoded(const XString& encoding, const XString& charse
     CritSecExitor lock(*this);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.encodeString(charset, m_content, false, out, log());
+    LogNull log;
+    return encode.encodeString(charset, m_content, false, out, log);
 }
 
 bool ClsStringBuilder::GetDecoded(const XString& encoding, DataBuffer& out) {
     CritSecExitor lock(*this);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.decodeString(m_content, out, false, log());
+    LogNull log;
+    return encode.decodeString(m_content, out, false, log);
 }
 
 bool ClsStringBuilder::EndsWith(const XString& text, bool caseSensitive) const {
@@ -154,7 +158,7 @@ bool ClsStringBuilder::StartsWith(const XString& text, bool caseSensitive) const
 
 bool ClsStringBuilder::EntityDecode() {
     CritSecExitor lock(*this);
-    m_content.entityDecode();
+    edit().entityDecode();
     return true;
 }
 
@@ -166,7 +170,7 @@ bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString
 
 void ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString& out) {
     CritSecExitor lock(*this);
-    m_content.getUtf8SbRw().popAfterLastSubstr(marker, remove, out.getUtf8SbRw());
+    edit().getUtf8SbRw().popAfterLastSubstr(marker, remove, out.getUtf8SbRw());
 }
 
 bool ClsStringBuilder::GetAsString(XString& out) const {
@@ -177,7 +181,7 @@ bool ClsStringBuilder::GetAsString(XString& out) const {
 
 void ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& out) {
     CritSecExitor lock(*this);
-    m_content.getUtf8SbRw().popBeforeSubstr(marker, remove, out.getUtf8SbRw());
+    edit().getUtf8SbRw().popBeforeSubstr(marker, remove, out.getUtf8SbRw());
 }
 
 bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) const {
@@ -188,38 +192,34 @@ bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMa
 bool ClsStringBuilder::GetNth(int index, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped,
                               XString& out) const {
     CritSecExitor lock(*this);
-    return index >= 0 && m_content.getUtf8Sb().getNthField(size_t(index), delimiterOf(delimiter), exceptDoubleQuoted,
-                                                           exceptEscaped, out.getUtf8SbRw());
+    const FieldRules rules{delimiterOf(delimiter), exceptDoubleQuoted, exceptEscaped};
+    if (rules != m_fieldRules) m_lastField = {};
+    m_fieldRules = rules;
+    return index >= 0 && m_content.getUtf8Sb().getNthField(size_t(index), rules.delimiter, exceptDoubleQuoted,
+                                                           exceptEscaped, out.getUtf8SbRw(), &m_lastField);
 }
 
 bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& delimiter, bool exceptDoubleQuoted,
                               bool exceptEscaped) {
     CritSecExitor lock(*this);
-    return index >= 0 && m_content.getUtf8SbRw().setNthField(size_t(index), delimiterOf(delimiter), exceptDoubleQuoted,
-                                                             exceptEscaped, value.getUtf8Sb());
+    return index >= 0 && edit().getUtf8SbRw().setNthField(size_t(index), delimiterOf(delimiter), exceptDoubleQuoted,
+                                                          exceptEscaped, value.getUtf8Sb());
 }
 
 void ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XString& out) {
     ContextFrame frame(*this, "GetRange");
-    if (remove) {
-        m_content.moveRangeToX(startIndex, numChars, out);
-    } else {
-        XString copy(m_content);
-        copy.moveRangeToX(startIndex, numChars, out);
-    }
+    if (remove)
+        edit().moveRangeToX(startIndex, numChars, out);
+    else
+        m_content.appendRangeToX(startIndex, numChars, out);
 }
 
 void ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
     CritSecExitor lock(*this);
     std::string_view text = m_content.view();
     if (numLines < 1 || text.empty()) return;
-    size_t start = text.size();
-    for (int i = 0; i < numLines; ++i) {
-        size_t at = start == 0 ? npos : text.rfind('\n', start - 1);
-        start = at == npos ? 0 : at;
-        if (at == npos) break;
-    }
-    if (text[start] == '\n') ++start;
+    size_t start = text.size() + 1;  // of the lines so far
+    for (int i = 0; i < numLines && start > 0; ++i) start = start > 1 ? text.rfind('\n', start - 2) + 1 : 0;
     out.setFromUtf8(text.substr(start));
     out.crlfToLf();
     if (crlf) out.toCRLF();
@@ -227,61 +227,62 @@ void ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
 
 bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
     CritSecExitor lock(*this);
-    return m_content.loadFileCharset(path, charset, log());
+    LogNull log;
+    return edit().loadFileCharset(path, charset, log);
 }
 
 void ClsStringBuilder::Obfuscate() {
     CritSecExitor lock(*this);
-    m_content.obfuscate();
+    edit().obfuscate();
 }
 
 void ClsStringBuilder::Unobfuscate() {
     CritSecExitor lock(*this);
-    m_content.unobfuscate();
+    edit().unobfuscate();
 }
 
 bool ClsStringBuilder::Prepend(const XString& text) {
     CritSecExitor lock(*this);
-    return m_content.prependUtf8(text);
+    return edit().prependUtf8(text);
 }
 
 bool ClsStringBuilder::PunyDecode() {
     CritSecExitor lock(*this);
     XString decoded;
-    if (!punycodeDecode(m_content, decoded)) return false;
-    m_content.takeX(decoded);
+    if (!punycodeDecode(edit(), decoded)) return false;
+    edit().takeX(decoded);
     return true;
 }
 
 bool ClsStringBuilder::PunyEncode() {
     CritSecExitor lock(*this);
     XString encoded;
-    if (!punycodeEncode(m_content, encoded)) return false;
-    m_content.takeX(encoded);
+    if (!punycodeEncode(edit(), encoded)) return false;
+    edit().takeX(encoded);
     return true;
 }
 
 bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
     CritSecExitor lock(*this);
-    size_t at = marker.isEmpty() ? npos : m_content.view().rfind(marker.view());
-    m_content.getUtf8SbRw().truncateTo(at);
+    size_t at = marker.isEmpty() ? npos : edit().view().rfind(marker.view());
+    edit().getUtf8SbRw().truncateTo(at);
     return at != npos;
 }
 
 bool ClsStringBuilder::RemoveBefore(const XString& marker) {
     CritSecExitor lock(*this);
-    return m_content.getUtf8SbRw().removeThroughSubstr(marker, true);
+    return edit().getUtf8SbRw().removeThroughSubstr(marker, true);
 }
 
 bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
     ContextFrame frame(*this, "RemoveCharsAt");
-    m_content.removeCharsAt(startIndex, numChars);
+    edit().removeCharsAt(startIndex, numChars);
     return true;
 }
 
 int ClsStringBuilder::Replace(const XString& value, const XString& replacement) {
     CritSecExitor lock(*this);
-    return int(m_content.replaceAllOccurancesUtf8(value, replacement, false));
+    return int(edit().replaceAllOccurancesUtf8(value, replacement, false));
 }
 
 int ClsStringBuilder::ReplaceI(const XString& value, int replacement) {
@@ -290,86 +291,86 @@ int ClsStringBuilder::ReplaceI(const XString& value, int replacement) {
 
 int ClsStringBuilder::ReplaceNoCase(const XString& value, const XString& replacement) {
     CritSecExitor lock(*this);
-    return value.isEmpty() ? 0 : int(m_content.replaceAllOccurancesUtf8(value, replacement, true));
+    return value.isEmpty() ? 0 : int(edit().replaceAllOccurancesUtf8(value, replacement, true));
 }
 
 int ClsStringBuilder::ReplaceWord(const XString& value, const XString& replacement) {
     CritSecExitor lock(*this);
-    return int(m_content.replaceWord(value, replacement));
+    return int(edit().replaceWord(value, replacement));
 }
 
 bool ClsStringBuilder::ReplaceFirst(const XString& value, const XString& replacement) {
     CritSecExitor lock(*this);
-    return m_content.replaceFirstOccuranceUtf8(value, replacement, false);
+    return edit().replaceFirstOccuranceUtf8(value, replacement, false);
 }
 
 bool ClsStringBuilder::ReplaceAfterFinal(const XString& marker, const XString& replacement) {
     CritSecExitor lock(*this);
-    return m_content.replaceAfterFinal(marker, replacement);
+    return edit().replaceAfterFinal(marker, replacement);
 }
 
 bool ClsStringBuilder::ReplaceAllBetween(const XString& beginMark, const XString& endMark, const XString& replacement,
                                          bool replaceMarks) {
     CritSecExitor lock(*this);
-    return m_content.replaceAllBetween(beginMark, endMark, replacement, replaceMarks);
+    return edit().replaceAllBetween(beginMark, endMark, replacement, replaceMarks);
 }
 
 int ClsStringBuilder::ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
                                      const XString& replacement) {
     CritSecExitor lock(*this);
-    return int(m_content.replaceBetween(beginMark, endMark, value, replacement));
+    return int(edit().replaceBetween(beginMark, endMark, value, replacement));
 }
 
 void ClsStringBuilder::SecureClear() {
     CritSecExitor lock(*this);
-    m_content.secureClear();
+    edit().secureClear();
 }
 
 bool ClsStringBuilder::SetString(const XString& value) {
     CritSecExitor lock(*this);
-    m_content.copyFromX(value);
+    edit().copyFromX(value);
     return true;
 }
 
 bool ClsStringBuilder::Shorten(int numChars) {
     ContextFrame frame(*this, "Shorten");
-    if (numChars > 0) m_content.shortenNumChars(size_t(numChars));
+    if (numChars > 0) edit().shortenNumChars(size_t(numChars));
     return true;
 }
 
 bool ClsStringBuilder::ToCRLF() {
     CritSecExitor lock(*this);
-    m_content.toCRLF();
+    edit().toCRLF();
     return true;
 }
 
 bool ClsStringBuilder::ToLF() {
     CritSecExitor lock(*this);
-    m_content.crlfToLf();
+    edit().crlfToLf();
     return true;
 }
 
 bool ClsStringBuilder::ToLowercase() {
     CritSecExitor lock(*this);
-    m_content.toLowerCase();
+    edit().toLowerCase();
     return true;
 }
 
 bool ClsStringBuilder::ToUppercase() {
     CritSecExitor lock(*this);
-    m_content.toUpperCase();
+    edit().toUpperCase();
     return true;
 }
 
 bool ClsStringBuilder::Trim() {
     CritSecExitor lock(*this);
-    m_content.trim2();
+    edit().trim2();
     return true;
 }
 
 bool ClsStringBuilder::TrimInsideSpaces() {
     CritSecExitor lock(*this);
-    m_content.trimInsideSpaces();
+    edit().trimInsideSpaces();
     return true;
 }
 

@@ -12,7 +12,7 @@ public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_content.getSizeUtf8(); }
     // For other classes, which lock the object while they use it.
-    XString& content() { return m_content; }
+    XString& content() { return edit(); }
 
     int get_IntValue() const;
     void put_IntValue(int value);
@@ -81,7 +81,22 @@ public:
     bool WriteFileIfModified(const XString& path, const XString& charset, bool emitBom);
 
 private:
+    struct FieldRules {
+        uint8_t delimiter;
+        bool exceptDoubleQuoted, exceptEscaped;
+        bool operator==(const FieldRules&) const = default;
+    };
+
+    // The content, to be changed.
+    XString& edit() {
+        m_lastField = {};
+        return m_content;
+    }
+
     XString m_content;
+    // Fields are mostly read one after the other: the next is sought from the last one on.
+    mutable StringBuffer::FieldPlace m_lastField;
+    mutable FieldRules m_fieldRules{};
 };
 
 }  // namespace quarvel

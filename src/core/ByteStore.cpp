@@ -7,11 +7,13 @@
 #include <new>
 #include <vector>
 
+#include "platform/Memory.h"
+
 namespace quarvel {
 
 namespace {
 
-constexpr size_t maxCapacity = std::numeric_limits<ptrdiff_t>::max() - 1;
+constexpr size_t maxCapacity = std::numeric_limits<ptrdiff_t>::max() - 1, largeBlock = 1 << 21;
 
 // Bytes that are to be put into the block they lie in, kept safe while the block moves.
 class SafeCopy {
@@ -45,6 +47,7 @@ void ByteStore::reallocate(size_t capacity) {
     if (m_borrowed || m_secure || !m_data) {
         auto* block = static_cast<uint8_t*>(std::malloc(capacity + 1));
         if (!block) throw std::bad_alloc();
+        if (capacity >= largeBlock) platform::expectFullUse(block, capacity);
         if (m_size) std::memcpy(block, m_data, m_size);
         if (!m_borrowed && m_data) {
             wipeMemory(m_data, m_capacity);
@@ -54,6 +57,7 @@ void ByteStore::reallocate(size_t capacity) {
     } else {
         auto* block = static_cast<uint8_t*>(std::realloc(m_data, capacity + 1));
         if (!block) throw std::bad_alloc();
+        if (capacity >= largeBlock) platform::expectFullUse(block, capacity);
         m_data = block;
     }
     m_borrowed = false;

@@ -181,7 +181,12 @@ public:
     bool tokenize(ExtPtrArraySb& out, TextView separators) const;
     size_t countFields(uint8_t separator, bool quotes, bool backslash) const;
     size_t countTokens(TextView separators) const;
-    bool getNthField(size_t index, uint8_t separator, bool quotes, bool backslash, StringBuffer& out) const;
+    // Where a field of this text begins, from which later ones are found sooner.
+    struct FieldPlace {
+        size_t index = 0, offset = 0;
+    };
+    bool getNthField(size_t index, uint8_t separator, bool quotes, bool backslash, StringBuffer& out,
+                     FieldPlace* last = nullptr) const;
     bool setNthField(size_t index, uint8_t separator, bool quotes, bool backslash, const StringBuffer& value);
     bool removeNthField(size_t index, uint8_t separator, bool quotes, bool backslash);
     size_t setFromFirstLine(TextView text, bool trimIt, bool lowerIt);

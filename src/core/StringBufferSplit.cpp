@@ -54,9 +54,10 @@ bool splitText(std::string_view text, ExtPtrArraySb& out, bool quotes, bool back
 
 // The range of a field of a delimited line; false when there is none.
 bool findField(std::string_view text, size_t index, uint8_t separator, bool quotes, bool backslash, size_t& from,
-               size_t& end) {
+               size_t& end, StringBuffer::FieldPlace start = {}) {
     auto separates = [=](char c) { return c == char(separator); };
-    from = 0;
+    from = start.offset;
+    index -= start.index;
     end = endOfPart(text, from, quotes, backslash, separates);
     for (; index; --index) {
         if (end == text.size()) return false;
@@ -193,12 +194,16 @@ size_t StringBuffer::countFields(uint8_t separator, bool quotes, bool backslash)
                                     [&](char c) { return bytes.isFree(c) && c == char(separator); }));
 }
 
-bool StringBuffer::getNthField(size_t index, uint8_t separator, bool quotes, bool backslash, StringBuffer& out) const {
+bool StringBuffer::getNthField(size_t index, uint8_t separator, bool quotes, bool backslash, StringBuffer& out,
+                               FieldPlace* last) const {
     size_t from, end;
-    if (index > maxFieldIndex || isEmpty() || !findField(view(), index, separator, quotes, backslash, from, end)) {
+    FieldPlace start = last && last->index <= index ? *last : FieldPlace();
+    if (index > maxFieldIndex || isEmpty() ||
+        !findField(view(), index, separator, quotes, backslash, from, end, start)) {
         out.weakClear();
         return false;
     }
+    if (last) *last = {index, from};
     StringBuffer field;
     bool inQuotes = false;
     for (size_t i = from; i < end; ++i) {

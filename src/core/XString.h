@@ -138,6 +138,7 @@ public:
     void removeDoubleQuotes() { getUtf8SbRw().removeCharOccurrences('"'); }
     void removeCharsAt(int start, int count);
     void moveRangeToX(int start, int count, XString& out);
+    void appendRangeToX(int start, int count, XString& out) const;
     void shortenNumChars(size_t count);
     void shortenNumUtf8Bytes(size_t count) { getUtf8SbRw().shorten(count); }
     void toLowerCase();
@@ -159,7 +160,7 @@ public:
 
     // Files
     bool loadFileCharset(TextView path, TextView charset, LogBase& log);
-    bool writeFile(TextView path, TextView charset, bool withBom) const;
+    bool writeFile(TextView path, TextView charset, bool withBom, LogBase* log = nullptr) const;
     bool writeFileWithBom(TextView path, TextView charset) const { return writeFile(path, charset, true); }
     bool writeFileIfModified(TextView path, TextView charset, bool withBom) const;
     bool saveToFile(const XString& path, const XString& charset, LogBase* log) const;

@@ -181,18 +181,30 @@ size_t XString::replaceChar(char32_t from, char32_t to) {
     return from && to ? getUtf8SbRw().replaceAllOccurrences(EncodedCharacter(from), EncodedCharacter(to)) : 0;
 }
 
+namespace {
+
+std::string_view rangeOf(std::string_view text, int start, int count) {
+    if (count <= 0 || start < 0) return {};
+    text.remove_prefix(utf8OffsetOfUnit(text, size_t(start)));
+    return text.substr(0, utf8OffsetOfUnit(text, size_t(count)));
+}
+
+}  // namespace
+
 void XString::removeCharsAt(int start, int count) {
     XString removed;
     moveRangeToX(start, count, removed);
 }
 
 void XString::moveRangeToX(int start, int count, XString& out) {
-    if (count <= 0 || start < 0) return;
-    size_t from = utf8OffsetOfUnit(view(), size_t(start));
-    size_t size = utf8OffsetOfUnit(view().substr(from), size_t(count));
-    StringBuffer range(view().substr(from, size));
-    getUtf8SbRw().removeChunk(from, size);
+    StringBuffer range(rangeOf(view(), start, count));
+    if (range.isEmpty()) return;
+    getUtf8SbRw().removeChunk(utf8OffsetOfUnit(view(), size_t(start)), range.getSize());
     out.getUtf8SbRw().append(range);
+}
+
+void XString::appendRangeToX(int start, int count, XString& out) const {
+    out.getUtf8SbRw().append(rangeOf(view(), start, count));
 }
 
 void XString::shortenNumChars(size_t count) {

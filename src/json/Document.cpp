@@ -152,13 +152,19 @@ JsonText escapedJsonText(TextView text) {
     return JsonText::copy(escaped.view());
 }
 
+static bool beginsEscape(std::string_view afterBackslash) {
+    if (!afterBackslash.starts_with('u'))
+        return !afterBackslash.empty() &&
+               std::string_view("\"\\/bfnrt").find(afterBackslash[0]) != std::string_view::npos;
+    return afterBackslash.find_first_not_of("0123456789abcdefABCDEF", 1) > 4 && afterBackslash.size() > 4;
+}
+
 std::string rawJsonName(TextView name) {
     std::string_view text = name;
     std::string raw;
     for (size_t i = 0; i < text.size(); ++i) {
         char c = text[i];
-        bool escape = c == '\\' && i + 1 < text.size() && std::strchr("\"\\/bfnrtu", text[i + 1]) && text[i + 1];
-        if (escape) {
+        if (c == '\\' && beginsEscape(text.substr(i + 1))) {
             raw.append({c, text[++i]});
         } else if (c == '\\' || c == '"' || uint8_t(c) < 0x20) {
             StringBuffer escaped;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <new>
 #include <string_view>
 #include <vector>
 
@@ -38,6 +39,7 @@ public:
     }
 
     static JsonText refer(const char* data, size_t size) {
+        if (size > UINT32_MAX) throw std::bad_alloc();
         JsonText text;
         text.m_data = data;
         text.m_size = uint32_t(size);
@@ -68,6 +70,7 @@ public:
     bool isObject() const { return m_kind == Kind::object; }
     bool isArray() const { return m_kind == Kind::array; }
     JsonType type() const;
+    int typeCode() const { return m_kind == Kind::missing ? -1 : int(type()); }  // as callers know it
 
     std::string_view name() const { return m_name.view(); }  // as written
     void setName(JsonText name) { m_name = std::move(name); }

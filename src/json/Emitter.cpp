@@ -61,7 +61,8 @@ private:
         m_out.appendCharN(' ', size_t(depth) * 2);
     }
 
-    // "{$i.count}" and "{$b.flag}" alone in a string stand for a number or a literal, without quotes.
+    // "{$i.count}" and "{$b.flag}" alone in a string stand for a number or a literal, without quotes. What is neither
+    // keeps them: it must not add to the document.
     bool string(std::string_view text, bool& empty) {
         if (!m_params.vars || text.find("{$") == std::string_view::npos) {
             empty = text.empty();
@@ -70,7 +71,8 @@ private:
         StringBuffer filled(text);
         filled.substituteVars(*m_params.vars, 22);
         empty = filled.isEmpty();
-        bool bare = (text.starts_with("{$i.") || text.starts_with("{$b.")) && text.ends_with("}");
+        bool bare = (text.starts_with("{$i.") || text.starts_with("{$b.")) && text.ends_with("}") &&
+                    filled.view().find_first_of("\",:{}[]\\ \t\r\n") == std::string_view::npos;
         return bare ? m_out.append(filled) : m_out.append3("\"", filled, "\"");
     }
 

@@ -16,6 +16,7 @@ bool copyJson(const JsonNode& from, JsonNode& to, int depth) {
     }
     to.setContainer(from.kind());
     for (const JsonNode& child : from.children()) {
+        if (child.kind() == JsonNode::Kind::missing) continue;
         JsonNode copied;
         copied.setName(JsonText::copy(child.name()));
         if (!copyJson(child, copied, depth + 1)) return false;

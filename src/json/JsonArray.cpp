@@ -12,6 +12,8 @@ namespace quarvel {
 // The array stands in an object, which is its document's root.
 bool ClsJsonArray::loadText(DataBuffer& text, LogBase& log) {
     JsonNode array(JsonNode::Kind::array);
+    if (text.getSize() < 200 && !text.containsChar('['))
+        log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
     if (!parseJsonArray(text, array)) {
         log.LogError("Unable to get array at index 0.");
         return false;
@@ -154,12 +156,14 @@ bool ClsJsonArray::StringAt(int index, XString& out) {
 }
 
 bool ClsJsonArray::DateAt(int index, ClsDateTime& date) {
+    CritSecPairExitor locks(*this, date);
     ContextFrame frame(*this, "DateAt");
     StringBuffer text;
     return textAt(index, text) && date.setFromDateText(true, text);
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
+    CritSecPairExitor locks(*this, date);
     ContextFrame frame(*this, "DtAt");
     StringBuffer text;
     QuarvelSysTime time;
@@ -172,7 +176,7 @@ int ClsJsonArray::TypeAt(int index) {
     ContextFrame frame(*this, "TypeAt");
     Access array(*this);
     JsonNode* element = array ? array->childAt(index) : nullptr;
-    return element ? int(element->type()) : -1;
+    return element ? element->typeCode() : -1;
 }
 
 void ClsJsonArray::Clear() {
@@ -283,13 +287,11 @@ bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
 bool ClsJsonArray::Load(const XString& json) {
     ContextFrame frame(*this, "Load");
     DataBuffer text;
-    if (json.getSizeUtf8() < 512 && json.view().find('[') == std::string_view::npos) {
-        frame.log().LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
-        if (!json.isEmpty() && FileSys::getFileType(json, frame.log()) == FileSys::file) {
-            if (!text.loadFileUtf8(json, frame.log())) return false;
-            frame.log().LogDataX("loadedFile", json);
-            return loadText(text, frame.log());
-        }
+    LogNull none;
+    if (json.getSizeUtf8() < 512 && json.view().find('[') == std::string_view::npos && !json.isEmpty() &&
+        FileSys::getFileType(json, none) == FileSys::file) {
+        frame.log().LogDataX("loadedFile", json);
+        return text.loadFileUtf8(json, frame.log()) && loadText(text, frame.log());
     }
     text.appendStr(json);
     return loadText(text, frame.log());

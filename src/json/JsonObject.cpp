@@ -387,7 +387,7 @@ int ClsJsonObject::TypeAt(int index) {
     Access object(*this);
     if (!object) return 0;
     JsonNode* member = object->childAt(index);
-    return member ? int(member->type()) : -1;
+    return member ? member->typeCode() : -1;
 }
 
 int ClsJsonObject::indexOfMember(TextView name) const {
@@ -451,6 +451,7 @@ bool ClsJsonObject::RenameAt(int index, const XString& newName) {
 }
 
 bool ClsJsonObject::set(int index, JsonNode value) {
+    checkCreateDoc();
     Access object(*this);
     JsonNode* member = object ? object->childAt(index) : nullptr;
     if (!member) return false;

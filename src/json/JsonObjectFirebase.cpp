@@ -55,14 +55,30 @@ JsonNode parsed(std::string_view text, JsonNode::Kind kind) {
     return node;
 }
 
+// The member of the same name, however either is written.
+int indexOfSame(const JsonNode& object, const JsonNode& member) {
+    int index = object.indexOf(member.name());
+    auto isEscaped = [](const JsonNode& node) { return node.name().find('\\') != std::string_view::npos; };
+    StringBuffer wanted, name;
+    member.appendNameDecoded(wanted);
+    for (int i = 0; index < 0 && i < object.size(); ++i) {
+        const JsonNode& each = object.children()[size_t(i)];
+        if (!isEscaped(member) && !isEscaped(each)) continue;
+        name.clear();
+        each.appendNameDecoded(name);
+        if (name.equals(wanted)) index = i;
+    }
+    return index;
+}
+
 JsonNode valueFor(const std::string& text, JsonType type) {
     if (text.starts_with('{')) return parsed(text, JsonNode::Kind::object);
     if (type == JsonType::array) return parsed(text, JsonNode::Kind::array);
     if (text.starts_with('"')) {
         size_t end = text.rfind('"');
-        if (!end) return jsonWord(text);
+        if (!end) return jsonString(text);
         JsonNode node;
-        node.setScalar(JsonText::copy(std::string_view(text).substr(1, end - 1)), true);
+        node.setScalar(JsonText::copy(rawJsonName(std::string_view(text).substr(1, end - 1))), true);
         return node;
     }
     return text == "true" || text == "false" || isPlainNumber(text) ? jsonWord(text) : jsonString(text);
@@ -124,7 +140,8 @@ bool ClsJsonObject::firebasePatch(TextView path, TextView dataText, LogBase& log
     }
     if (log.isVerbose()) log.LogDataLong("numPatchMembers", patch.size());
     for (const JsonNode& member : patch.children()) {
-        int index = target->indexOf(member.name());
+        if (member.kind() == JsonNode::Kind::missing) continue;
+        int index = indexOfSame(*target, member);
         LogContextExitor memberContext(log, "patchMember", log.isVerbose());
         if (log.isVerbose()) {
             log.LogData("patchMemberType", jsonTypeName(int(member.type())));

@@ -20,7 +20,7 @@ void ClsJsonObject::put_DelimiterChar(const XString& delimiter) {
     StringBuffer text(delimiter);
     text.trim();
     CritSecExitor lock(*this);
-    if (!text.isEmpty()) m_path.delimiter = text.view()[0];
+    if (!text.isEmpty() && text.charAt(0) < 0x80) m_path.delimiter = text.view()[0];
 }
 
 void ClsJsonObject::setPathPrefix(TextView prefix) {
@@ -164,7 +164,7 @@ int ClsJsonObject::JsonTypeOf(const XString& path) {
     Access object(*this);
     if (!object) return 0;
     JsonNode* found = find(object, prefixed(path), frame.log());
-    return found ? int(found->type()) : -1;
+    return found ? found->typeCode() : -1;
 }
 
 int ClsJsonObject::SizeOfArray(const XString& path) {
@@ -215,7 +215,9 @@ bool ClsJsonObject::updateString(TextView path, TextView value, LogBase& log) {
 
 bool ClsJsonObject::updateNumber(TextView path, TextView number, LogBase& log) {
     CritSecExitor lock(*this);
-    return setValueAtPath(prefixed(path), jsonWord(number), log);
+    JsonNode value;
+    value.setScalar(escapedJsonText(number), false);
+    return setValueAtPath(prefixed(path), std::move(value), log);
 }
 
 bool ClsJsonObject::updateInt(TextView path, int value, LogBase& log) {
@@ -363,11 +365,12 @@ int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& relPat
     checkCreateDoc();
     Access object(*this);
     JsonNode* array = findArray(object, prefixed(arrayPath), frame.log());
-    frame.finish(array);
-    if (!array) return 0;
     auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, relPath, out, frame.log()); };
     RecordPattern pattern(value, caseSensitive);
-    return int(std::erase_if(array->children(), [&](JsonNode& each) { return pattern.matches(each, textOf); }));
+    auto matches = [&](JsonNode& each) { return pattern.matches(each, textOf); };
+    int deleted = array ? int(std::erase_if(array->children(), matches)) : 0;
+    frame.finish(array);
+    return deleted;
 }
 
 // Texts that the whole process shares, by name

@@ -181,6 +181,7 @@ void parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames) {
 
 bool parseJsonArray(DataBuffer& text, JsonNode& into) {
     if (text.beginsWith("\xEF\xBB\xBF", 3)) text.removeHead(3);
+    text.appendChar('}');  // ends a last number that the text's end cuts off from its bracket
     into.setContainer(JsonNode::Kind::array);
     keepText(text, into);
     Parser parser(*into.container()->text, false);

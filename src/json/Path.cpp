@@ -76,6 +76,8 @@ private:
         }
         std::string raw = rawJsonName(name);
         int index = object.indexOf(raw);
+        // A member whose value was cut off has nothing to find.
+        if (!creates() && index >= 0 && object.childAt(index)->kind() == JsonNode::Kind::missing) index = -1;
         if (index < 0) {
             if (!creates()) {
                 m_log.LogError("JSON member not found.");

@@ -49,23 +49,31 @@ bool XString::loadFileCharset(TextView path, TextView charset, LogBase& log) {
 
 namespace {
 
-bool convertForFile(const XString& text, TextView charset, bool withBom, DataBuffer& out) {
+bool charsetLacks(TextView charset, LogBase& log) {
+    log.LogData("charset", charset);
+    log.LogError("The text has characters that the charset lacks.");
+    return false;
+}
+
+bool convertForFile(const XString& text, TextView charset, bool withBom, DataBuffer& out, LogBase& log) {
     if (charset.isNone() || StringBuffer(charset).equalsNoCase("ansi")) return out.appendStr(text);
-    return withBom ? text.getConvertedByNameWithPreamble(charset, out) : text.getConvertedByName(charset, out);
+    if (text.getConvertedByNameBom(charset, withBom, out)) return true;
+    return charsetLacks(charset, log);
 }
 
 }  // namespace
 
-bool XString::writeFile(TextView path, TextView charset, bool withBom) const {
-    LogNull log;
+bool XString::writeFile(TextView path, TextView charset, bool withBom, LogBase* log) const {
+    LogNull silent;
     DataBuffer data;
-    return convertForFile(*this, charset, withBom, data) && FileSys::writeFileDb(path, data, log);
+    return convertForFile(*this, charset, withBom, data, log ? *log : silent) &&
+           FileSys::writeFileDb(path, data, log ? *log : silent);
 }
 
 bool XString::writeFileIfModified(TextView path, TextView charset, bool withBom) const {
     LogNull log;
     DataBuffer data, present;
-    if (!convertForFile(*this, charset, withBom, data)) return false;
+    if (!convertForFile(*this, charset, withBom, data, log)) return false;
     bool known;
     if (FileSys::fileSize64(path, log, known) == data.getSize() && known && present.loadFileUtf8(path, log) &&
         present.equals(data))
@@ -100,11 +108,14 @@ bool _qvStringTable::appendFromFile(size_t maxLineLength, TextView charsetName, 
     std::string_view text = all.view();
     if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     while (!text.empty()) {
-        // A longer line gives several entries, each of whole characters.
-        size_t size = std::min(text.find('\n'), text.size()), next = size + 1;
-        if (size >= maxLineLength) {
-            size = maxLineLength - 1;
-            while (size > 1 && (uint8_t(text[size]) & 0xC0) == 0x80) --size;
+        // A line that with its end is longer gives several entries, each of whole characters.
+        size_t size = std::min(text.find('\n'), text.size()), next = std::min(size + 1, text.size());
+        if (next >= maxLineLength) {
+            auto isInside = [&](size_t at) { return at < text.size() && (uint8_t(text[at]) & 0xC0) == 0x80; };
+            next = size = std::min(size, maxLineLength - 1);
+            while (size > 0 && isInside(size)) --size;
+            if (size == 0)
+                for (size = next; isInside(size); ++size) continue;
             next = size;
         }
         std::string_view line = text.substr(0, size);
@@ -121,7 +132,10 @@ bool _qvStringTable::saveStToFile(TextView charsetName, bool crlf, const XString
     StringBuffer text;
     if (!chooseCharset(charset, charsetName, log)) return false;
     toSb(text, crlf);
-    return text.convertEncoding(codepage::utf8, charset.getCodePage(), &log) && text.saveToFile(path, &log);
+    if (!text.convertEncoding(codepage::utf8, charset.getCodePage(), &log)) return charsetLacks(charsetName, log);
+    if (text.saveToFile(path, &log)) return true;
+    log.LogError("Failed to open output file.");
+    return false;
 }
 
 }  // namespace quarvel

@@ -47,6 +47,7 @@ test('JsonObject finds and changes members by index and name', () => {
     ['{"a":1}', 'AddNumberAt', [-1, 'n', '1,5'], true, '{"a":1,"n":1,5}'],
     ['{}', 'AddBoolAt', [0, 'a', true], true, '{"a":true}'],
     ['{}', 'AddNullAt', [0, 'a"b'], true, '{"a\\"b":null}'],
+    ['{}', 'AddNullAt', [0, 'C:\\users\\u00e9'], true, '{"C:\\\\users\\u00e9":null}'],
     ['{}', 'AddObjectAt', [0, 'a'], true, '{"a":{}}'],
     ['{}', 'AddArrayAt', [0, 'a'], true, '{"a":[]}'],
     ['{"a":1}', 'AddObjectCopyAt', [0, 'b', object('{"x\\u0041":[1,{"y":"\\t"}]}')], true,
@@ -133,6 +134,7 @@ test('JsonArray reads, changes and finds its elements', () => {
     ['[1,2]', 'AddIntAt', [0, 3], true, '[3,1,2]'],
     ['[1,2]', 'AddObjectCopyAt', [-5, object('{"a":1}')], true, '[1,2,{"a":1}]'],
     ['[1]', 'AppendArrayItems', [array(mixed)], true, '[1,' + mixed.slice(1)],
+    ['[1,23', 'AddNullAt', [-1], true, '[1,23,null]'],
     [mixed, 'StringAt', [1], 'a\n'],
     [mixed, 'StringAt', [4], '{"n":"v"}'],
     [mixed, 'StringAt', [6], null],
@@ -148,6 +150,11 @@ test('JsonArray reads, changes and finds its elements', () => {
     ['[1,2,3]', 'DeleteAt', [3], false],
     ['[1,2]', 'Clear', [], undefined, '[]'],
   ]);
+  const cutOff = object('{"a":[1],"b":"x');
+  assert.deepStrictEqual([cutOff.TypeAt(1), cutOff.JsonTypeOf('b'), cutOff.HasMember('b')], [-1, -1, false]);
+  const whole = new quarvel.JsonObject();
+  assert.ok(whole.AppendObjectCopy('c', cutOff));
+  assert.strictEqual(whole.Emit(), '{"c":{"a":[1]}}');
   const failed = new quarvel.JsonArray();
   assert.strictEqual(failed.Load('{"a":1}'), false);
   assert.match(failed.LastErrorText, /Unable to get array at index 0\./);
@@ -200,6 +207,9 @@ test('JsonObject loads from everywhere and emits to everywhere', () => {
     values.AddStr('name', 'x"y');
     json.EmitCompact = true;
     assert.strictEqual(json.EmitWithSubs(values, true), '{"a":[1,{}],"b":"x\\"y"}');
+    values.AddStr('n', '1,"admin":true');
+    values.AddStr('m', '-1.5e3');
+    assert.strictEqual(object('{"a":"{$i.n}","b":"{$i.m}"}').EmitWithSubs(values, false), '{"a":"1,\\"admin\\":true","b":-1.5e3}');
     const sb = builder('> ');
     assert.ok(object('{"a":1}').EmitSb(sb));
     assert.strictEqual(sb.GetAsString(), '> {"a":1}');
@@ -247,6 +257,9 @@ test('Firebase events keep a copy up to date', () => {
     ['{}', 'FirebasePut', ['/a', '007'], true, '{"a":"007"}'],
     ['{}', 'FirebasePut', ['/a', '1e3'], true, '{"a":"1e3"}'],
     ['{}', 'FirebasePatch', ['/', '[1,2]'], false],
+    ['{}', 'FirebasePut', ['/a', '"x","b":"\\n"'], true, '{"a":"x\\",\\"b\\":\\"\\n"}'],
+    ['{}', 'FirebasePut', ['/a', '"x'], true, '{"a":"\\"x"}'],
+    ['{"é":1}', 'FirebasePatch', ['/', '{"\\u00e9":2}'], true, '{"é":2}'],
   ]);
   const json = object(base);
   json.FirebasePut('/b/c', '2');

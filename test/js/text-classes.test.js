@@ -2,6 +2,10 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { spawnSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { BinData, Csv, Hashtable, StringArray, StringBuilder, StringTable } = require('../..');
 
 const sb = (text) => {
@@ -25,6 +29,7 @@ test('StringBuilder edits as its table says', () => {
     ['<b>1</b>', 'ReplaceAllBetween', ['<b>', '</b>', '2', true], true, '2'],
     ['1\n2\n3\n', 'LastNLines', [1, true], '', '1\n2\n3\n'],
     ['1\n2\n3', 'LastNLines', [2, true], '2\r\n3', '1\n2\n3'],
+    ['\n3', 'LastNLines', [2, false], '\n3', '\n3'],
     ['a😀é漢', 'GetRange', [1, 3, false], '😀é', 'a😀é漢'],
     ['a😀é漢', 'GetRange', [1, 3, true], '😀é', 'a漢'],
     ['a😀é漢', 'Shorten', [2], true, 'a😀'],
@@ -49,6 +54,12 @@ test('StringBuilder edits as its table says', () => {
   assert.ok(builder.IsBase64);
   builder.IntValue = -5;
   assert.deepEqual([builder.GetAsString(), builder.Length, builder.IntValue], ['-5', 2, -5]);
+
+  const fields = sb('a,"b;c",d');
+  const read = (i, delimiter, quotes) => fields.GetNth(i, delimiter, quotes, false);
+  assert.deepEqual([read(2, ',', true), read(1, ',', true), read(1, ';', false)], ['d', 'b;c', 'c",d']);
+  fields.Prepend('x,');
+  assert.deepEqual([read(2, ',', true), read(3, ',', true), read(4, ',', true)], ['b;c', 'd', null]);
 });
 
 test('BinData holds, finds and gives bytes', () => {
@@ -96,6 +107,40 @@ test('StringArray keeps its strings through a save and a load', () => {
   strings.Remove('ab');
   assert.ok(!strings.Contains('ab'));
   assert.equal(strings.GetString(9), null);
+
+  const once = new StringArray();
+  once.Unique = true;
+  for (const text of ['a', 'b', 'a']) once.Append(text);
+  assert.equal(once.Pop(), 'b');
+  assert.ok(once.Append('b') && once.Append('a') && once.ReplaceAt(0, 'c') && once.Append('a'));
+  assert.equal(once.SaveToText(), 'c\r\nb\r\na');
+});
+
+test('lists are saved and loaded in charsets', () => {
+  const directory = fs.mkdtempSync(path.join(os.tmpdir(), 'lists-')), file = path.join(directory, 'new', 'list');
+  try {
+    const strings = new StringArray();
+    strings.LoadFromText('é\n☃');
+    assert.ok(strings.SaveToFile(file)); // its directory comes with it
+    assert.ok(strings.SaveToFile2(file, 'bom-utf-8'));
+    assert.equal(fs.readFileSync(file, 'utf8'), '\uFEFFé\r\n☃');
+    assert.equal(strings.SaveToFile2(file, 'iso-8859-1'), false);
+    assert.match(strings.LastErrorText, /charset: iso-8859-1\s+The text has characters that the charset lacks\./);
+    const same = new StringTable();
+    same.Append('☃');
+    assert.equal(same.SaveToFile('iso-8859-1', true, file), false);
+    assert.match(same.LastErrorText, /charset lacks/);
+    assert.equal(fs.readFileSync(file, 'utf8'), '\uFEFFé\r\n☃');
+    // maximum line length, text, entries
+    for (const [most, text, entries] of [[4, 'abcdef\n', ['abc', 'def', '']], [4, 'ab\r\nc', ['ab', 'c']], [2, 'éa', ['é', 'a']]]) {
+      const table = new StringTable();
+      fs.writeFileSync(file, text);
+      assert.ok(table.AppendFromFile(most, 'utf-8', file));
+      assert.deepEqual(Array.from({ length: table.Count }, (_, i) => table.StringAt(i)), entries);
+    }
+  } finally {
+    fs.rmSync(directory, { recursive: true });
+  }
 });
 
 test('StringTable and Hashtable', () => {
@@ -143,4 +188,28 @@ test('Csv writes what reads back equal', () => {
   assert.match(named.LastErrorText, /Column not found\./);
   named.UncommonOptions = 'quotedcells';
   assert.equal(named.SaveToString(), 'key\r\n"10"\r\n"2"\r\n');
+});
+
+test('Csv and Python read each other', () => {
+  let seed = 11;
+  const random = (n) => (seed = (seed * 48271) % 2147483647) % n;
+  const pieces = ['a', ',', '"', '""', '\n', '\r\n', ' ', 'é', '😀', ';', '\\', '\t', '1.5'];
+  const rows = Array.from({ length: 300 }, () =>
+    ['x', ...Array.from({ length: 1 + random(5) }, () => Array.from({ length: random(6) }, () => pieces[random(pieces.length)]).join(''))]);
+  const run = (script, input) => {
+    const { stdout, stderr } = spawnSync('python3', ['-c', script], { input, env: { ...process.env, LD_PRELOAD: '' }, maxBuffer: 1 << 26 });
+    assert.equal(String(stderr), '');
+    return String(stdout);
+  };
+  const csv = new Csv();
+  csv.Delimiter = ',';
+  rows.forEach((row, i) => row.forEach((cell, k) => assert.ok(csv.SetCell(i, k, cell))));
+  for (const options of ['', 'QuotedCells']) {
+    csv.UncommonOptions = options;
+    const read = run('import csv,io,json,sys\nprint(json.dumps(list(csv.reader(io.StringIO(sys.stdin.buffer.read().decode(), newline="")))))', csv.SaveToString());
+    assert.deepEqual(JSON.parse(read), rows);
+  }
+  const written = run('import csv,io,json,sys\no=io.StringIO(newline="")\ncsv.writer(o).writerows(json.load(sys.stdin))\nsys.stdout.buffer.write(o.getvalue().encode())', JSON.stringify(rows));
+  assert.ok(csv.LoadFromString(written));
+  assert.deepEqual(rows.map((_, i) => Array.from({ length: csv.GetNumCols(i) }, (_, k) => csv.GetCell(i, k))), rows);
 });
