@@ -22,6 +22,11 @@ StringBuffer ClsStream::copyOf(const StringBuffer& text) const {
     return text;
 }
 
+bool ClsStream::isNamed(const StringBuffer& file) const {
+    CritSecExitor lock(*this);
+    return !file.isEmpty();
+}
+
 void ClsStream::put_StringCharset(const XString& charset) {
     putText(m_charsetName, charset);
     _qvCharset chosen;
@@ -35,7 +40,7 @@ _qvStreamBuf::StopQuestion ClsStream::stopQuestion(const _qvIoParams& io, LogBas
 }
 
 int64_t ClsStream::get_Length() {
-    if (copyOf(m_sourceFileName).isEmpty()) return m_length;
+    if (!isNamed(m_sourceFileName)) return m_length;
     CritSecExitor lock(m_sourceLock);
     LogNull log;
     if (!m_sourceFile && !openSourceFile(log)) return m_length;
@@ -59,6 +64,7 @@ void ClsStream::clearSource() {
 
 void ClsStream::clearSink() {
     m_sink.clearStreamBuf();
+    m_sinkIsOwn = false;
     CritSecExitor lock(m_sinkLock);
     m_sinkFile = nullptr;
 }
@@ -66,7 +72,16 @@ void ClsStream::clearSink() {
 void ClsStream::initStreamBufs() {
     CritSecExitor lock(*this);
     if (!hasSource()) m_source.createStreamBuf();
-    if (!hasSink()) m_sink.createStreamBuf();
+    if (!hasSink()) createOwnSink();
+}
+
+// What a run writes when no file and no other stream takes it.
+Ref<_qvStreamBuf> ClsStream::createOwnSink() {
+    CritSecExitor lock(*this);
+    if (!m_sink) m_sinkIsOwn = true;
+    auto pipe = m_sink.createStreamBuf();
+    if (m_sinkFinished) pipe->markClosed();  // the run ended meanwhile
+    return pipe;
 }
 
 bool ClsStream::SetSinkStream(ClsStream& other) {
@@ -90,23 +105,28 @@ bool ClsStream::SetSourceStream(ClsStream& other) {
     return true;
 }
 
-bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
-    ContextFrame frame(*this, "SetSourceBytes");
+bool ClsStream::setWholeSource(const DataBuffer& bytes) {
     closeSourceFile();
     auto pipe = m_source.createStreamBuf();
+    pipe->setThrottle(false);  // nobody need read yet
+    const bool appended = pipe->appendDb(bytes, [] { return false; });
     pipe->markClosed();
-    pipe->setThrottle(false);  // nobody reads yet
-    return pipe->appendDb(bytes, [] { return false; });
+    return appended;
+}
+
+bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
+    ContextFrame frame(*this, "SetSourceBytes");
+    return setWholeSource(bytes);
 }
 
 bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
+    ContextFrame frame(*this, "SetSourceString");
     DataBuffer bytes;
     _qvCharset chosen;
     chosen.setByName(charset);
     const bool converted =
         m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes);
-    if (converted && SetSourceBytes(bytes)) return true;
-    ContextFrame frame(*this, "SetSourceString");
+    if (converted) return setWholeSource(bytes);
     frame.log().LogError("Failed to convert to StringCharset");
     frame.log().LogDataX("charset", charset);
     return false;
@@ -124,7 +144,7 @@ void ClsStream::Reset() {
 
 bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {
     // An empty source leaves an empty file, not what was there.
-    if (!m_sourceEnded && !m_sinkFinished && !copyOf(m_sinkFileName).isEmpty() && !openSinkFile(log)) return false;
+    if (!m_sourceEnded && !m_sinkFinished && isNamed(m_sinkFileName) && !openSinkFile(log)) return false;
     constexpr int leastWaitMs = 250;  // a run asks again anyway
     DataBuffer chunk;
     while (!m_sourceEnded) {

@@ -34,8 +34,8 @@ public:
     bool stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     // False when written data were lost only now.
     bool finishSink();
-    bool hasSource() const { return !m_sourceFileName.isEmpty() || m_source; }
-    bool hasSink() const { return !m_sinkFileName.isEmpty() || m_sink; }
+    bool hasSource() const { return isNamed(m_sourceFileName) || m_source; }
+    bool hasSink() const { return isNamed(m_sinkFileName) || m_sink; }
     void closeSourceFile();
     bool appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     // Around the writes of an OutputStream
@@ -115,6 +115,7 @@ private:
     void getText(const StringBuffer& from, XString& out) const;
     void putText(StringBuffer& to, const XString& text);
     StringBuffer copyOf(const StringBuffer& text) const;
+    bool isNamed(const StringBuffer& file) const;
     size_t chunkSize() const { return m_chunkSize > 0 ? size_t(m_chunkSize.load()) : 65536; }
     int codePage() const;
     static _qvStreamBuf::StopQuestion stopQuestion(const _qvIoParams& io, LogBase& log);
@@ -123,15 +124,19 @@ private:
     bool readSourceFile(DataBuffer& out, size_t max, const _qvIoParams& io, LogBase& log);
     bool readFromSource(DataBuffer& out, size_t max, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
     bool appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    bool readExactly(int count, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool readText(XString& out, const _qvIoParams& io, LogBase& log);
     bool decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
     bool readThrough(TextView match, XString& out, const _qvIoParams& io, LogBase& log);
     bool readSideEnded() const;
+    bool drainsSink() const { return m_running || m_sinkIsOwn; }
     bool readsFromSink() const;
 
     bool openSinkFile(LogBase& log);
     bool writeText(const XString& text, const _qvIoParams& io, LogBase& log);
     bool pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log);
+    bool setWholeSource(const DataBuffer& bytes);
+    Ref<_qvStreamBuf> createOwnSink();
     void clearSource();
     void clearSink();
 
@@ -152,6 +157,7 @@ private:
     std::atomic<int64_t> m_length{-1};
 
     std::atomic<bool> m_running{false}, m_sourceEnded{false}, m_sinkFinished{false}, m_writeClosed{false};
+    std::atomic<bool> m_sinkIsOwn{false};     // no other stream reads it: the program does, also when the run has ended
     std::atomic<bool> m_outputWriter{false};  // an OutputStream feeds the stream's own readers
     std::atomic<int> m_readFailReason{noFailure}, m_writeFailReason{noFailure};
     std::atomic<int64_t> m_numReceived{0}, m_numSent{0};

@@ -62,7 +62,7 @@ bool ClsStream::readSourceFile(DataBuffer& out, size_t max, const _qvIoParams& i
         return false;
     }
     out.addToSize(count);
-    m_sourceRemaining -= int64_t(count);
+    if (m_sourceRemaining != untilItsEnd) m_sourceRemaining -= int64_t(count);
     if (end || m_sourceRemaining == 0) {
         m_sourceEnded = true;
         m_sourceFile = nullptr;
@@ -82,7 +82,7 @@ bool ClsStream::readFromSource(DataBuffer& out, size_t max, uint32_t timeoutMs, 
     const size_t before = out.getSize();
     auto isStopped = stopQuestion(io, log);
     bool received = false;
-    if (!copyOf(m_sourceFileName).isEmpty()) {
+    if (isNamed(m_sourceFileName)) {
         if (isStopped()) {
             m_readFailReason = aborted;
             return false;
@@ -136,9 +136,9 @@ bool ClsStream::stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t time
 bool ClsStream::rumReceiveBytes(DataBuffer& out, size_t, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
                                 LogBase& log) {
     end = false;
-    if (!m_running) return stream_read(out, true, timeoutMs, end, io, log);
+    if (!drainsSink()) return stream_read(out, true, timeoutMs, end, io, log);
     m_readFailReason = noFailure;
-    auto pipe = m_sink.createStreamBuf();
+    auto pipe = createOwnSink();
     const auto wait = pipe->waitForStreamData(timeoutMs, 0, out, stopQuestion(io, log));
     end = pipe->isAtEnd();
     if (end) m_sinkFinished = true;
@@ -168,8 +168,23 @@ bool ClsStream::appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     if (m_ahead.getViewSize()) return m_ahead.takeAll(out);
     bool end;
     const uint32_t timeoutMs = uint32_t(m_readTimeoutMs);
-    return m_running ? rumReceiveBytes(out, 0, timeoutMs, end, io, log)
-                     : stream_read(out, false, timeoutMs, end, io, log);
+    return drainsSink() ? rumReceiveBytes(out, 0, timeoutMs, end, io, log)
+                        : stream_read(out, false, timeoutMs, end, io, log);
+}
+
+// What came before a time-out waits for the next read.
+bool ClsStream::readExactly(int count, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
+    out.clear();
+    if (count < 0) {
+        log.LogError("The number of bytes to read is negative.");
+        return false;
+    }
+    if (rumReceiveN(*this, uint64_t(count), out, chunkSize(), uint32_t(m_readTimeoutMs), io, log)) return true;
+    if (!readSideEnded()) {
+        m_ahead.append(out.bytes());
+        out.clear();
+    }
+    return false;
 }
 
 bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
@@ -206,7 +221,7 @@ bool ClsStream::readThrough(TextView match, XString& out, const _qvIoParams& io,
 }
 
 // Whether the program reads what a run, or another class, writes.
-bool ClsStream::readsFromSink() const { return m_running || (m_outputWriter && hasSink()); }
+bool ClsStream::readsFromSink() const { return drainsSink() || (m_outputWriter && hasSink()); }
 
 bool ClsStream::readSideEnded() const { return readsFromSink() ? m_sinkFinished : m_sourceEnded; }
 
@@ -215,7 +230,7 @@ bool ClsStream::get_EndOfStream() const {
     if (m_ahead.getViewSize()) return false;
     auto pipe = readsFromSink() ? m_sink.getStreamBuf() : m_source.getStreamBuf();
     if (readsFromSink()) return m_sinkFinished && !(pipe && pipe->hasUnread());
-    return m_sourceEnded || (m_sourceFileName.isEmpty() && pipe && pipe->isAtEnd());
+    return m_sourceEnded || (!isNamed(m_sourceFileName) && pipe && pipe->isAtEnd());
 }
 
 bool ClsStream::get_DataAvailable() const {
@@ -268,17 +283,13 @@ bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEven
 
 bool ClsStream::ReadNBytes(int count, DataBuffer& out, ProgressEvent* progress) {
     Call call(*this, "ReadNBytes", progress);
-    return call.finish(count >= 0 && rumReceiveN(*this, uint64_t(count), out, chunkSize(), uint32_t(m_readTimeoutMs),
-                                                 call.io(), call.log()));
+    return call.finish(readExactly(count, out, call.io(), call.log()));
 }
 
 bool ClsStream::ReadNBytesENC(int count, const XString& encoding, XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadNBytesENC", progress);
     DataBuffer bytes;
-    return call.finish(
-        count >= 0 &&
-        rumReceiveN(*this, uint64_t(count), bytes, chunkSize(), uint32_t(m_readTimeoutMs), call.io(), call.log()) &&
-        encode(bytes, encoding, out, call.log()));
+    return call.finish(readExactly(count, bytes, call.io(), call.log()) && encode(bytes, encoding, out, call.log()));
 }
 
 bool ClsStream::ReadString(XString& out, ProgressEvent* progress) {

@@ -26,7 +26,7 @@ bool ClsStream::stream_write(const void* bytes, size_t count, const _qvIoParams&
         return false;
     }
     bool written;
-    if (!copyOf(m_sinkFileName).isEmpty()) {
+    if (isNamed(m_sinkFileName)) {
         CritSecExitor lock(m_sinkLock);
         if (!openSinkFile(log)) return false;
         written = m_sinkFile->writeBytes(bytes, count, io, log);
@@ -156,8 +156,8 @@ bool ClsStream::WriteClose() {
     if (!m_running) {
         closed = finishSink();
         if (!closed) call.log().LogError("Failed to close the sink file.");
-    } else if (auto pipe = m_source.getStreamBuf()) {
-        pipe->markClosed();
+    } else {
+        m_source.createStreamBuf()->markClosed();  // also when nothing was written
     }
     m_writeClosed = true;
     return closed;
@@ -174,6 +174,7 @@ bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ClsStream& o
     }
     DataBuffer piece;
     ahead->takeAll(piece);
+    if (count && piece.getSize() >= count && io.monitor()) io.monitor()->consumeProgressNoAbort(int64_t(count), log);
     for (bool end = false;;) {
         if (piece.getSize() > count) {
             ahead->append(piece.bytes().subspan(size_t(count)));

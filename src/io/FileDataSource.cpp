@@ -66,15 +66,6 @@ bool _qvFileDataSource::readSourceChunk(uint8_t* buffer, size_t size, size_t& co
     return read;
 }
 
-bool _qvFileDataSource::readSourceToDb(DataBuffer& out, bool& end, const _qvIoParams& io, size_t maxBytes,
-                                       uint32_t timeoutMs, LogBase& log) {
-    const size_t wanted = std::clamp<size_t>(maxBytes, 1, pieceSize);
-    size_t count = 0;
-    if (!readSourceChunk(out.getAppendPtr(wanted), wanted, count, end, io, timeoutMs, log)) return false;
-    out.addToSize(count);
-    return true;
-}
-
 bool _qvFileDataSource::endOfStream() {
     CritSecExitor lock(*this);
     return m_ended || !m_file.isHandleOpen();
@@ -132,7 +123,7 @@ bool _qvFileDataSource::scanForUInt32(uint32_t value, LogBase& log) {
 }
 
 bool _qvFileDataSource::skipBytes(uint64_t count, const _qvIoParams&, LogBase& log) {
-    return seekRelative(int64_t(count), log);
+    return seekRelative(int64_t(std::min<uint64_t>(count, INT64_MAX)), log);
 }
 
 }  // namespace quarvel

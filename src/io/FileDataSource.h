@@ -20,12 +20,10 @@ public:
     int64_t getFileSize64(LogBase* log = nullptr) const;  // -1 when no file is open
     bool getFileTimes(FileTime64& create, FileTime64& access, FileTime64& modify) const;
     bool getLastModified(QuarvelSysTime& out, LogBase& log) const;  // in UTC
-    int getFileMode() const;  // its permissions; 0644 for one that is gone
+    int getFileMode() const;                                        // its permissions; 0644 for one that is gone
 
     bool readSourceChunk(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io,
                          uint32_t timeoutMs, LogBase& log) override;
-    bool readSourceToDb(DataBuffer& out, bool& end, const _qvIoParams& io, size_t maxBytes, uint32_t timeoutMs,
-                        LogBase& log) override;
     bool endOfStream() override;
     bool seekAbsolute(int64_t position, LogBase& log) override;
     bool seekRelative(int64_t offset, LogBase& log) override;

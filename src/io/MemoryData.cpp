@@ -86,7 +86,7 @@ const uint8_t* MemoryData::findUInt32(uint64_t& address, uint32_t value) {
 void MemDataObjSource::setWindow(MemoryData& data, uint64_t start, uint64_t length) {
     m_data = &data;
     m_start = start;
-    m_length = length;
+    m_length = std::min(length, uint64_t(INT64_MAX) - std::min<uint64_t>(start, INT64_MAX));
     m_position = 0;
 }
 
@@ -117,6 +117,11 @@ bool MemDataObjSource::readSourceChunk(uint8_t* buffer, size_t size, size_t& cou
 bool MemDataObjSource::seekAbsolute(int64_t position, LogBase&) {
     m_position = std::min(uint64_t(std::max<int64_t>(position, 0)), m_length);
     return true;
+}
+
+bool MemDataObjSource::seekRelative(int64_t offset, LogBase& log) {
+    const int64_t rest = int64_t(m_length - m_position);
+    return seekAbsolute(getPosition64() + std::min(offset, rest), log);
 }
 
 bool MemDataObjSource::skipBytes(uint64_t count, const _qvIoParams&, LogBase&) {

@@ -38,7 +38,7 @@ public:
                          uint32_t timeoutMs, LogBase& log) override;
     bool endOfStream() override { return m_position >= m_length; }
     bool seekAbsolute(int64_t position, LogBase& log) override;
-    bool seekRelative(int64_t offset, LogBase& log) override { return seekAbsolute(getPosition64() + offset, log); }
+    bool seekRelative(int64_t offset, LogBase& log) override;
     int64_t getPosition64() override { return int64_t(m_position); }
     void rewindSource() override { m_position = 0; }
     bool scanForUInt32(uint32_t value, LogBase& log) override;

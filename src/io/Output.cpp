@@ -20,7 +20,7 @@ void _qvOutput::endPerformanceChunk(ProgressMonitor* monitor) {
 }
 
 void _qvOutput::measure(size_t count, const _qvIoParams& io) {
-    if (throughput.monitor && io.monitor()) throughput.monitor->updatePerformance32(uint32_t(count), io.monitor());
+    if (throughput.monitor && io.monitor()) throughput.monitor->updatePerformance32(count, io.monitor());
     if (!throughput.bytes) return;
     const uint64_t bytes = *throughput.bytes += count;
     const uint32_t elapsed = ProgressMonitor::clock() - throughput.startTick;
@@ -35,6 +35,7 @@ bool _qvOutput::writePiece(const void* bytes, size_t count, const _qvIoParams& i
     measure(count, io);
     if (computeAdler) m_adler = adler32(m_adler, static_cast<const uint8_t*>(bytes), count);
     if (!writeBytesRaw(bytes, count, io, log)) {
+        log.LogError(m_transform ? "Failed to write encoded bytes." : "Failed to write bytes.");
         m_failed = true;
         return false;
     }
@@ -49,11 +50,7 @@ bool _qvOutput::writePiece(const void* bytes, size_t count, const _qvIoParams& i
 
 bool _qvOutput::writeBytes(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
     if (!bytes || count == 0) return true;
-    if (!m_transform) {
-        if (writePiece(bytes, count, io, log)) return true;
-        log.LogError("Failed to write bytes.");
-        return false;
-    }
+    if (!m_transform) return writePiece(bytes, count, io, log);
     uint8_t piece[4096];
     auto from = static_cast<const uint8_t*>(bytes);
     while (count) {
@@ -64,10 +61,7 @@ bool _qvOutput::writeBytes(const void* bytes, size_t count, const _qvIoParams& i
             m_failed = true;
             return false;
         }
-        if (!writePiece(piece, size, io, log)) {
-            log.LogError("Failed to write encoded bytes.");
-            return false;
-        }
+        if (!writePiece(piece, size, io, log)) return false;
         from += size;
         count -= size;
     }

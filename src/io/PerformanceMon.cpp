@@ -16,7 +16,7 @@ void PerformanceMon::beginPerformanceChunk() {
     m_start = ProgressMonitor::clock();
 }
 
-void PerformanceMon::updatePerformance32(uint32_t bytes, ProgressMonitor* monitor) {
+void PerformanceMon::updatePerformance32(uint64_t bytes, ProgressMonitor* monitor) {
     m_bytes += bytes;
     if (bytes && monitor) tell(false, monitor->getProgressEvent());
 }
@@ -37,7 +37,7 @@ uint64_t PerformanceMon::rateAt(uint32_t now) const {
 void PerformanceMon::tell(bool forced, ProgressEvent& listener) {
     constexpr uint32_t interval = 400;
     const uint32_t now = ProgressMonitor::clock();
-    if (!forced && (now == m_start || now - (m_lastEvent ? m_lastEvent : m_start) < interval)) return;
+    if (!forced && (now == m_start || (m_lastEvent && now - m_lastEvent < interval))) return;
     m_lastEvent = now;
     const uint64_t total = m_pastBytes + m_bytes, rate = rateAt(now);
     if (rate > UINT32_MAX || (total == m_lastTotal && rate == m_lastRate)) return;

@@ -6,9 +6,9 @@
 
 namespace quarvel {
 
-// Measures how fast one direction of a connection or an output runs, and tells the listener of the call at most
-// every 400 ms, when the numbers changed. The rate is that of the whole measurement, without the pauses between
-// chunks.
+// Measures how fast one direction of a connection or an output runs, and tells the listener of the call: at the
+// first bytes, then at most every 400 ms, when the numbers changed. The rate is that of the whole measurement, without
+// the pauses between chunks.
 class PerformanceMon {
 public:
     enum Kind { neither = 0, send = 1, receive = 2 };
@@ -16,7 +16,7 @@ public:
 
     void resetPerformanceMon();
     void beginPerformanceChunk();
-    void updatePerformance32(uint32_t bytes, ProgressMonitor* monitor);
+    void updatePerformance32(uint64_t bytes, ProgressMonitor* monitor);
     void endPerformanceChunk(ProgressMonitor* monitor);
 
 private:
@@ -27,7 +27,7 @@ private:
     uint64_t m_pastMs = 0, m_pastBytes = 0;  // of the finished chunks
     uint32_t m_start = 0;
     uint64_t m_bytes = 0;
-    uint32_t m_lastEvent = 0;
+    uint32_t m_lastEvent = 0;  // 0: none in this chunk
     uint64_t m_lastTotal = 0, m_lastRate = 0;
 };
 

@@ -65,6 +65,7 @@ bool rumReceiveUntilMatchDb(ReadUntilMatchSrc& source, TextView match, TextView 
         if (size_t matchEnd = endOfMatch(out, from, match, secondMatch)) {
             ahead->append(out.bytes().subspan(matchEnd));
             out.shorten(out.getSize() - matchEnd);
+            end = false;  // what follows the match is still to be read
             return true;
         }
         if (!received) {

@@ -106,6 +106,19 @@ test('a program feeds and drains a stream that runs', async () => {
   assert.deepEqual(fs.readFileSync(runner.SinkFile), data);
 });
 
+test('a program reads all that a run left for it, also when the run has ended', async () => {
+  for (let round = 0; round < 20; ++round) {
+    const runner = stream({ SourceFile: file('in', data) });
+    const task = Object.assign(runner.RunStreamAsync(), { KeepProgressLog: true }), done = run(task);
+    while (!task.ProgressLogSize) await new Promise((next) => setImmediate(next));
+    const parts = [runner.ReadNBytes(10)];
+    if (round % 2) await done;
+    while (!runner.EndOfStream) parts.push(runner.ReadBytes());
+    assert.deepEqual(Buffer.concat(parts), data);
+    assert.ok((await done).GetResultBool());
+  }
+});
+
 test('waits end by time, by the reason that they say, or when they are cancelled', async () => {
   const link = new Stream(), empty = new Stream();
   link.SetSinkStream(empty);
@@ -113,6 +126,7 @@ test('waits end by time, by the reason that they say, or when they are cancelled
   empty.ReadBytes();
   assert.deepEqual([empty.LastMethodSuccess, empty.ReadFailReason], [false, 1]);
   assert.ok(link.WriteString('late'));
+  assert.deepEqual([empty.ReadNBytes(5).length, empty.ReadNBytesENC(5, 'hex')], [0, null]);
   assert.equal(empty.ReadString(), 'late'); // a time-out loses nothing
 
   const nothing = stream({ ReadTimeoutMs: 0 });
