@@ -46,6 +46,11 @@ public:
         return std::get<T>(m_values[index]);
     }
     const std::vector<Value>& values() const { return m_values; }
+    template <class Act>
+    void forEachText(Act act) {
+        for (auto& value : m_values)
+            if (auto* text = std::get_if<XString>(&value)) act(*text);
+    }
     // Copies what was borrowed from the caller.
     void makeOwned() {
         for (auto& value : m_values)

@@ -13,11 +13,15 @@ using namespace v8;
 
 namespace {
 
-bool readText(Isolate* isolate, Local<Value> value, Arguments& arguments) {
+constexpr size_t longText = 1 << 18, longestToReuse = 1 << 23;
+
+bool readText(Environment& environment, Local<Value> value, Arguments& arguments) {
+    Isolate* isolate = environment.isolate();
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
     auto size = size_t(string->Length());
+    if (size >= longText && size <= environment.spareText.capacity()) text.store().swap(environment.spareText);
     bool plain = string->IsOneByte();
     if (plain) {
         uint8_t* to = text.store().makeRoom(size);
@@ -172,7 +176,7 @@ bool readArgument(Environment& environment, const Param& param, Local<Value> val
             return true;
         }
         case Kind::text:
-            return readText(isolate, value, arguments);
+            return readText(environment, value, arguments);
         case Kind::bytes:
             return readBytes(isolate, value, arguments, holder);
         case Kind::date:
@@ -183,6 +187,16 @@ bool readArgument(Environment& environment, const Param& param, Local<Value> val
             break;
     }
     return false;
+}
+
+void reuseArguments(Environment& environment, Arguments& arguments) {
+    arguments.forEachText([&](XString& text) {
+        ByteStore& store = text.getUtf8SbRw().store();
+        if (store.isBorrowed() || store.isSecure() || store.capacity() < longText || store.capacity() > longestToReuse)
+            return;
+        store.clear();
+        environment.spareText.swap(store);
+    });
 }
 
 MaybeLocal<Value> makeValue(Environment& environment, const Member& member, Result& result, ClsBase& object) {

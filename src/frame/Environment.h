@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/ByteStore.h"
 #include "core/Member.h"
 
 namespace quarvel::frame {
@@ -59,6 +60,9 @@ public:
 
     // Objects whose methods are running and may call JavaScript: these refuse a second method.
     std::vector<const ClsBase*> running;
+    // The memory that the last long text argument had, for the next one: the system's fresh pages cost more than the
+    // copy into them.
+    ByteStore spareText;
 
     void addRun(TaskRun* run) { m_runs.insert(run); }
     void removeRun(TaskRun* run) { m_runs.erase(run); }

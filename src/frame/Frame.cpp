@@ -97,6 +97,8 @@ struct MethodCall {
           environment(data.environment),
           wrapper(environment.unwrap(data.binding.key, info.Holder())) {}
 
+    ~MethodCall() { reuseArguments(environment, arguments); }
+
     // Finds the object and reads the arguments. False: the call is over, perhaps with an exception.
     bool begin(const FunctionCallbackInfo<Value>& info) {
         if (!wrapper) return false;

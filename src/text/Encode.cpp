@@ -211,6 +211,7 @@ bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer&
 bool _clsEncode::decodeString(const XString& text, DataBuffer& out, bool append, LogBase& log) {
     if (m_id != uu) return decodeById(m_id, text, out, append, log);
     if (!append) out.clear();
+    if (text.isEmpty()) return true;
     StringBuffer mode, name;
     if (!Uu::uuDecodeBlock(text, out, mode, name)) return false;
     m_uuMode.takeSb(mode);
@@ -220,6 +221,7 @@ bool _clsEncode::decodeString(const XString& text, DataBuffer& out, bool append,
 
 bool _clsEncode::decodeById(int id, TextView given, DataBuffer& out, bool append, LogBase& log) {
     if (!append) out.clear();
+    if (given.empty()) return true;
     std::string_view text = given;
     auto from = text.find_first_not_of(" \t\r\n");
     std::string_view trimmed = from == std::string_view::npos
