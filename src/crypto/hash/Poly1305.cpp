@@ -33,21 +33,24 @@ bool _qvPoly1305::initialize(const uint8_t* key) {
 // Many blocks, in the widest form that the processor has.
 void _qvPoly1305::absorbMany(const uint8_t* blocks, size_t count) {
 #ifdef __x86_64__
-    if (count >= 32 && platform::cpu().avx2) {
+    // So many blocks at once, where there are enough of them to be worth the powers.
+    const size_t lanes = platform::cpu().avx512 && count >= 128 ? 8 : platform::cpu().avx2 && count >= 32 ? 4 : 0;
+    if (lanes) {
         static constexpr uint8_t zeros[16] = {};
-        uint64_t powers[8][3] = {{m_factor[0], m_factor[1], 0}}, sum[3];
+        uint64_t powers[16][3] = {{m_factor[0], m_factor[1], 0}}, sum[3];
         std::copy_n(m_sum, 3, sum);
         std::copy_n(powers[0], 3, m_sum);
-        for (int i = 1; i < 8; ++i) {
+        for (size_t i = 1; i < 2 * lanes; ++i) {
             absorb(zeros, 1, 0);
             std::copy_n(m_sum, 3, powers[i]);
         }
-        std::copy_n(powers[7], 3, powers[4]);
-        poly1305AbsorbWide(sum, powers, blocks, count / 4 * 4);
+        std::copy_n(powers[2 * lanes - 1], 3, powers[lanes]);
+        const size_t taken = count / lanes * lanes;
+        (lanes == 8 ? poly1305Avx512 : poly1305Avx2)(sum, powers, blocks, taken);
         std::copy_n(sum, 3, m_sum);
         wipeMemory(powers, sizeof powers);
-        blocks += 16 * (count / 4 * 4);
-        count %= 4;
+        blocks += 16 * taken;
+        count -= taken;
     }
 #endif
     absorb(blocks, count, 1);

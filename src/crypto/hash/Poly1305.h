@@ -31,8 +31,9 @@ private:
     uint8_t m_block[16] = {};
 };
 
-// The same for a multiple of four blocks, on processors with AVX2. The powers of the factor are its first four and
-// the eighth.
-void poly1305AbsorbWide(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count);
+// The same for a multiple of four blocks, or of eight, on processors with such vectors. The powers of the factor are as
+// many as that, from the first on, and one twice as high as the last.
+void poly1305Avx2(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count);
+void poly1305Avx512(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count);
 
 }  // namespace quarvel

@@ -44,11 +44,12 @@ template <class Word>
     const Word a = v[-i & 7], b = v[(1 - i) & 7], c = v[(2 - i) & 7], e = v[(4 - i) & 7], f = v[(5 - i) & 7],
                g = v[(6 - i) & 7];
     Word &d = v[(3 - i) & 7], &h = v[(7 - i) & 7];
-    h += word + (g ^ (e & (f ^ g))) +
-         (std::rotr(e, Turns::e[0]) ^ std::rotr(e, Turns::e[1]) ^ std::rotr(e, Turns::e[2]));
-    d += h;
-    h +=
-        ((a & b) + (c & (a ^ b))) + (std::rotr(a, Turns::a[0]) ^ std::rotr(a, Turns::a[1]) ^ std::rotr(a, Turns::a[2]));
+    const Word sum = h + word, chosen = g ^ (e & (f ^ g)),
+               turned = std::rotr(e, Turns::e[0]) ^ std::rotr(e, Turns::e[1]) ^ std::rotr(e, Turns::e[2]);
+    // The next round waits for this, so all that is known early is added first.
+    d = (d + sum + chosen) + turned;
+    h = sum + chosen + turned + (b & c) + (a & (b ^ c)) +
+        (std::rotr(a, Turns::a[0]) ^ std::rotr(a, Turns::a[1]) ^ std::rotr(a, Turns::a[2]));
 }
 
 template <class Word>

@@ -1,5 +1,5 @@
-// SHA-512 for processors with vectors. Most words of a block are made from the others, without regard to the blocks
-// before, so that several blocks' words are made at once. The rounds then follow one block after the other.
+// SHA-512 for processors with vectors, which make the words for later rounds, two at once, while the plain registers
+// are busy with the rounds.
 
 #include "crypto/hash/Compress.h"
 #include "crypto/hash/Sha2Rounds.h"
@@ -11,52 +11,50 @@ namespace quarvel {
 
 namespace {
 
-using Four [[gnu::vector_size(32)]] = uint64_t;
-
-[[gnu::always_inline]] inline void blocksByFour(uint64_t* state, const uint8_t* blocks, size_t count) {
-    Four w[16], schedule[80];
-    uint64_t v[8];
-    for (int i = 0; i < 8; ++i) v[i] = state[i];
-    for (; count >= 4; count -= 4, blocks += 512) {
-        auto word = [&](int i) { return readUInt<uint64_t, std::endian::big>(blocks + 8 * i); };
-        for (int i = 0; i < 16; ++i) {
-            w[i] = Four{word(i), word(i + 16), word(i + 32), word(i + 48)};
-            schedule[i] = w[i] + sha512Constants[i];
-        }
-        for (int group = 16; group < 80; group += 16) {
-#pragma GCC unroll 16
-            for (int i = 0; i < 16; ++i) {
-                extendSha2<uint64_t>(w, i);
-                schedule[group + i] = w[i] + sha512Constants[group + i];
-            }
-        }
-        for (int block = 0; block < 4; ++block) {
-            for (int group = 0; group < 80; group += 16) {
-#pragma GCC unroll 16
-                for (int i = 0; i < 16; ++i) sha2Round<uint64_t>(v, i, schedule[group + i][block]);
-            }
-            for (int i = 0; i < 8; ++i) state[i] = v[i] += state[i];
-        }
-    }
-    sha2Blocks(state, blocks, count);
-}
+using Two [[gnu::vector_size(16)]] = uint64_t;
+using Bytes [[gnu::vector_size(16)]] = uint8_t;
 
 __attribute__((target("avx2,bmi,bmi2"))) void compress(uint64_t* state, const uint8_t* blocks, size_t count) {
-    blocksByFour(state, blocks, count);
-}
-// These vectors turn in one instruction.
-__attribute__((target("avx512f,avx512vl,bmi,bmi2"))) void compressTurning(uint64_t* state, const uint8_t* blocks,
-                                                                          size_t count) {
-    blocksByFour(state, blocks, count);
+    uint64_t v[8];
+    for (int i = 0; i < 8; ++i) v[i] = state[i];
+    for (; count; --count, blocks += 128) {
+        // The block's words, and then those that follow from them, in a ring. The rounds read them from memory, with
+        // their constants in them.
+        Two w[8];
+        uint64_t ready[16];
+        auto prepare = [&](int group, int i) __attribute__((always_inline)) {
+            Two constants;
+            std::memcpy(&constants, sha512Constants + group + 2 * i, sizeof constants);
+            constants += w[i];
+            std::memcpy(ready + 2 * i, &constants, sizeof constants);
+        };
+        for (int i = 0; i < 8; ++i) {
+            Bytes bytes;
+            std::memcpy(&bytes, blocks + 16 * i, 16);
+            w[i] = Two(__builtin_shuffle(bytes, Bytes{7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8}));
+            prepare(0, i);
+        }
+        for (int group = 0; group < 80; group += 16) {
+#pragma GCC unroll 8
+            for (int i = 0; i < 8; ++i) {
+                sha2Round<uint64_t>(v, 2 * i, ready[2 * i]);
+                sha2Round<uint64_t>(v, 2 * i + 1, ready[2 * i + 1]);
+                if (group == 64) continue;
+                const Two before15 = __builtin_shuffle(w[i], w[(i + 1) & 7], Two{1, 2}),
+                          before7 = __builtin_shuffle(w[(i + 4) & 7], w[(i + 5) & 7], Two{1, 2});
+                w[i] += before7;
+                addTurned<uint64_t>(w[i], before15, Sha2Turns<uint64_t>::early);
+                addTurned<uint64_t>(w[i], w[(i + 7) & 7], Sha2Turns<uint64_t>::late);
+                prepare(group + 16, i);
+            }
+        }
+        for (int i = 0; i < 8; ++i) state[i] = v[i] += state[i];
+    }
 }
 
 }  // namespace
 
-Compress64 sha512Native() {
-    const platform::Cpu& cpu = platform::cpu();
-    if (!cpu.avx2 || !cpu.bmi2) return nullptr;
-    return cpu.avx512 ? compressTurning : compress;
-}
+Compress64 sha512Native() { return platform::cpu().avx2 && platform::cpu().bmi2 ? compress : nullptr; }
 
 #else
 
