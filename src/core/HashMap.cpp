@@ -41,7 +41,7 @@ bool _qvHashMap::lookupString(TextView key, StringBuffer& out) const {
 }
 
 void _qvHashMap::keysToStringTable(_qvStringTable& table) const {
-    for (const Entry& entry : entries()) table.appendStr(false, entry.key);
+    for (const Entry& entry : entries()) table.appendStr(true, entry.key);
 }
 
 bool _qvHashMap::toKeyValueArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) const {

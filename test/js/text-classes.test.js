@@ -150,13 +150,13 @@ test('StringTable and Hashtable', () => {
   table.Sort(false, true);
   assert.equal(table.GetStrings(0, 2, false), 'a\n"b|c"\n');
   assert.equal(table.GetStrings(4, 0, false), null);
-  assert.ok(map.AddQueryParams('a=1&b=x%20y&c&a=2&%C3%A9=+%26'));
+  assert.ok(map.AddQueryParams('a=1&b=x%20y&c&a=2&%C3%A9=+%26&=none'));
   assert.ok(map.AddInt('n', -5));
   assert.deepEqual(['a', 'b', 'c', 'é', 'n', 'zz'].map((k) => map.LookupStr(k)), ['2', 'x y', '', ' &', '-5', null]);
   assert.equal(other.GetKeys(table), false);
   table.Clear();
   assert.ok(map.GetKeys(table));
-  assert.equal(table.Count, 5);
+  assert.equal(table.Count, 6);
   const xml = new StringBuilder();
   assert.ok(map.ToXmlSb(xml));
   assert.match(xml.GetAsString(), /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<hashtable>\r\n[^]*<e><k>é<\/k><v> &amp;<\/v><\/e>\r\n/);
