@@ -146,6 +146,12 @@ Ref<JsonAnchor> _qvJsonDoc::anchorOf(JsonNode& node) {
     return anchor;
 }
 
+bool isPlainJsonWord(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](char c) {
+        return uint8_t(c) < 0x20 || std::string_view("\"\\:{}[]").find(c) != std::string_view::npos;
+    });
+}
+
 JsonText escapedJsonText(TextView text) {
     StringBuffer escaped;
     escaped.appendJsonEscaped(text);

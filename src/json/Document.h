@@ -167,6 +167,8 @@ bool emitJson(const JsonNode& node, const _qvJsonEmitParams& params, StringBuffe
 // A name from a caller in the form that a document holds: only what cannot stand between quotes is escaped.
 std::string rawJsonName(TextView name);
 JsonText escapedJsonText(TextView text);
+// Whether a text can stand without quotes and adds no member or nested value to the document.
+bool isPlainJsonWord(std::string_view text);
 
 // Deeper trees are kept, and freed, but not emitted, copied or searched.
 inline constexpr int maxJsonDepth = 2000;

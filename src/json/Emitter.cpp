@@ -72,7 +72,7 @@ private:
         filled.substituteVars(*m_params.vars, 22);
         empty = filled.isEmpty();
         bool bare = (text.starts_with("{$i.") || text.starts_with("{$b.")) && text.ends_with("}") &&
-                    filled.view().find_first_of("\",:{}[]\\ \t\r\n") == std::string_view::npos;
+                    isPlainJsonWord(filled.view()) && filled.view().find_first_of(", ") == std::string_view::npos;
         return bare ? m_out.append(filled) : m_out.append3("\"", filled, "\"");
     }
 

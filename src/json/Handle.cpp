@@ -1,5 +1,7 @@
 #include "json/Handle.h"
 
+#include "core/LogBase.h"
+
 namespace quarvel {
 
 bool copyJson(const JsonNode& from, JsonNode& to, int depth) {
@@ -28,6 +30,16 @@ bool copyJson(const JsonNode& from, JsonNode& to, int depth) {
 bool _clsJsonMixin::copyTo(JsonNode& out) const {
     Access from(*this);
     return !from || copyJson(*from.node(), out);
+}
+
+bool readJsonNumber(TextView text, JsonNode& out, LogBase& log) {
+    if (isPlainJsonWord(text)) {
+        out.setScalar(JsonText::copy(text), false);
+        return true;
+    }
+    log.LogError("The text is not a number.");
+    log.LogData("number", text);
+    return false;
 }
 
 JsonNode jsonWord(TextView text) {

@@ -52,6 +52,8 @@ protected:
 // A copy that belongs to no document yet; false when the original is nested too deeply.
 bool copyJson(const JsonNode& from, JsonNode& to, int depth = 0);
 
+// A caller's text for a number. It is stored as it is, unless it would bring other values with it: then it fails.
+bool readJsonNumber(TextView text, JsonNode& out, LogBase& log);
 // Numbers and literals, and strings from plain text.
 JsonNode jsonWord(TextView text);
 JsonNode jsonString(TextView text);

@@ -70,7 +70,8 @@ bool ClsJsonArray::AddNullAt(int index) {
 
 bool ClsJsonArray::AddNumberAt(int index, const XString& number) {
     ContextFrame frame(*this, "AddNumberAt");
-    return add(index, jsonWord(number));
+    JsonNode value;
+    return readJsonNumber(number, value, frame.log()) && add(index, std::move(value));
 }
 
 bool ClsJsonArray::AddObjectAt(int index) {
@@ -256,7 +257,8 @@ bool ClsJsonArray::SetNullAt(int index) {
 
 bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
     ContextFrame frame(*this, "SetNumberAt");
-    return set(index, jsonWord(number));
+    JsonNode value;
+    return readJsonNumber(number, value, frame.log()) && set(index, std::move(value));
 }
 
 bool ClsJsonArray::SetStringAt(int index, const XString& value) {

@@ -256,7 +256,8 @@ bool ClsJsonObject::AddNullAt(int index, const XString& name) {
 
 bool ClsJsonObject::AddNumberAt(int index, const XString& name, const XString& number) {
     ContextFrame frame(*this, "AddNumberAt");
-    return add(index, name, jsonWord(number));
+    JsonNode value;
+    return readJsonNumber(number, value, frame.log()) && add(index, name, std::move(value));
 }
 
 bool ClsJsonObject::AddObjectAt(int index, const XString& name) {
@@ -478,7 +479,8 @@ bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
     ContextFrame frame(*this, "SetNumberAt");
     std::string text(number.view());
     std::replace(text.begin(), text.end(), ',', '.');
-    return set(index, jsonWord(text));
+    JsonNode value;
+    return readJsonNumber(text, value, frame.log()) && set(index, std::move(value));
 }
 
 bool ClsJsonObject::SetStringAt(int index, const XString& value) {

@@ -216,8 +216,7 @@ bool ClsJsonObject::updateString(TextView path, TextView value, LogBase& log) {
 bool ClsJsonObject::updateNumber(TextView path, TextView number, LogBase& log) {
     CritSecExitor lock(*this);
     JsonNode value;
-    value.setScalar(escapedJsonText(number), false);
-    return setValueAtPath(prefixed(path), std::move(value), log);
+    return readJsonNumber(number, value, log) && setValueAtPath(prefixed(path), std::move(value), log);
 }
 
 bool ClsJsonObject::updateInt(TextView path, int value, LogBase& log) {

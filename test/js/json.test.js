@@ -45,6 +45,8 @@ test('JsonObject finds and changes members by index and name', () => {
     ['{"a":1}', 'AddStringAt', [0, 'b', 'x"\\\n'], true, '{"b":"x\\"\\\\\\n","a":1}'],
     ['{"a":1}', 'AddIntAt', [7, 'c', -3], true, '{"a":1,"c":-3}'],
     ['{"a":1}', 'AddNumberAt', [-1, 'n', '1,5'], true, '{"a":1,"n":1,5}'],
+    ['{}', 'AddNumberAt', [0, 'n', '1,"admin":true'], false],
+    ['{}', 'UpdateNumber', ['n', '{"a":1}'], false],
     ['{}', 'AddBoolAt', [0, 'a', true], true, '{"a":true}'],
     ['{}', 'AddNullAt', [0, 'a"b'], true, '{"a\\"b":null}'],
     ['{}', 'AddNullAt', [0, 'C:\\users\\u00e9'], true, '{"C:\\\\users\\u00e9":null}'],
