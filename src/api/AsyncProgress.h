@@ -1,7 +1,7 @@
 #pragma once
 
+#include <deque>
 #include <string>
-#include <vector>
 
 #include "core/Lock.h"
 #include "core/ProgressEvent.h"
@@ -32,7 +32,7 @@ private:
     using Entry = std::pair<std::string, std::string>;
 
     QuarvelCritSec m_lock;
-    std::vector<Entry> m_entries;
+    std::deque<Entry> m_entries;  // programs take them from the front
     std::atomic<int> m_lastPercent{0};
 };
 

@@ -8,22 +8,22 @@
 namespace quarvel {
 
 void ClsStream::getText(const StringBuffer& from, XString& out) const {
-    CritSecExitor lock(*this);
+    CritSecExitor lock(m_textLock);
     out.setFromUtf8(from);
 }
 
 void ClsStream::putText(StringBuffer& to, const XString& text) {
-    CritSecExitor lock(*this);
+    CritSecExitor lock(m_textLock);
     to.setString(text);
 }
 
 StringBuffer ClsStream::copyOf(const StringBuffer& text) const {
-    CritSecExitor lock(*this);
+    CritSecExitor lock(m_textLock);
     return text;
 }
 
 bool ClsStream::isNamed(const StringBuffer& file) const {
-    CritSecExitor lock(*this);
+    CritSecExitor lock(m_textLock);
     return !file.isEmpty();
 }
 

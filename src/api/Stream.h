@@ -149,6 +149,7 @@ private:
     int64_t m_sourceRemaining = 0;
     std::unique_ptr<OutputFile> m_sinkFile;
 
+    mutable QuarvelCritSec m_textLock;  // of the three names; taken last, after the object's and the files'
     StringBuffer m_sourceFileName, m_sinkFileName, m_charsetName{"utf-8"};
     std::atomic<int> m_codePage{codepage::utf8};
     std::atomic<int> m_filePart{0}, m_filePartSize{0};

@@ -38,3 +38,24 @@ TEST(Stream, ServesSeveralThreads) {
     runner.join();
     EXPECT_EQ(all.getSize(), rounds * 9);
 }
+
+// Two runs in a row, the second of which the program drains itself, while it links, asks and changes settings.
+TEST(Stream, IsReadWhileItRuns) {
+    DataBuffer all, content;
+    for (int i = 0; i < 300'000; ++i) content.appendUint32LE(uint32_t(i));
+    auto first = makeRef<ClsStream>(), last = makeRef<ClsStream>();
+    ASSERT_TRUE(first->SetSourceBytes(content) && first->SetSinkStream(*last));
+    Start start;
+    std::thread drained([&] { EXPECT_TRUE(last->RunStream(&start)); });
+    while (!start.begun) std::this_thread::yield();
+    std::thread runner([&] { EXPECT_TRUE(first->RunStream(nullptr)); });
+    while (!last->get_EndOfStream()) {
+        EXPECT_TRUE(last->ReadBytes(all, nullptr));
+        last->put_DefaultChunkSize(10'000);
+        last->get_Length();
+        last->put_SinkFile(XString());
+    }
+    runner.join();
+    drained.join();
+    EXPECT_TRUE(all.equals(content));
+}
