@@ -35,7 +35,9 @@ bool ClsSecureString::getSecData(DataBuffer& out, LogBase& log) {
 
 void ClsSecureString::updateHash(const DataBuffer& text) {
     m_hash.secureClear();
-    if (m_hashId) doHashToDb(text.getData(), text.getSize(), m_hashId, m_hash);
+    if (!m_hashId) return;
+    doHashToDb(text.getData(), text.getSize(), m_hashId, m_hash);
+    wipeStack();
 }
 
 bool ClsSecureString::store(const XString& text, LogBase& log) {

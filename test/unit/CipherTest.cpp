@@ -244,6 +244,20 @@ TEST(Cipher, GivesNothingOfATextWhoseTagIsWrong) {
         }
 }
 
+TEST(Cipher, EncryptsABufferInItsPlace) {
+    LogNull log;
+    const DataBuffer key = someBytes(32, 1), iv = someBytes(12, 2);
+    DataBuffer aad, text, tag;
+    text.appendStr("attack at dawn");
+    ASSERT_TRUE(aesGcmEncrypt(key, iv, aad, text, text, tag, log));
+    EXPECT_EQ(text.getSize(), 14u);
+    EXPECT_NE(text.text(), "attack at dawn");
+    ASSERT_TRUE(aesGcmDecrypt(key, iv, aad, text, tag, text, log));
+    EXPECT_EQ(text.text(), "attack at dawn");
+    EXPECT_FALSE(aesGcmDecrypt(key, iv, aad, text, tag, text, log));
+    EXPECT_TRUE(text.isEmpty());
+}
+
 // Under an IV of no length, the tag of an empty text is the very key that protects all tags.
 TEST(Cipher, TakesZerosForAnIvThatNobodySet) {
     LogNull log;
@@ -343,7 +357,9 @@ TEST(Cipher, WrapsKeys) {
         EXPECT_EQ(hex(out), hex(bytesOf(c.wrapped)));
         ASSERT_TRUE(aesKeyUnwrap(bytesOf(c.kek), bytesOf(c.wrapped), out, log));
         EXPECT_EQ(hex(out), hex(bytesOf(c.key)));
-        EXPECT_FALSE(aesKeyUnwrap(bytesOf("00"), bytesOf(c.wrapped), out, log));
+        EXPECT_TRUE(aesKeyWrap(bytesOf(c.kek), out, out, log));
+        EXPECT_EQ(hex(out), hex(bytesOf(c.wrapped)));
+        EXPECT_FALSE(aesKeyUnwrap(bytesOf("00"), out, out, log));
         EXPECT_TRUE(out.isEmpty());
     }
     EXPECT_FALSE(aesKeyWrap(bytesOf("00"), someBytes(12, 1), out, log));

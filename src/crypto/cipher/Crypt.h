@@ -17,7 +17,8 @@ class _qvOutput;
 // A symmetric cipher, and all that can be done with one: whole buffers, messages in chunks, sources.
 //
 // A cipher holds one key at a time and serves one operation at a time. What it encrypts or decrypts is appended
-// to the output; a failed call takes back what it appended, so that no text that failed its check is ever seen.
+// to the output, which is another buffer than the input; a failed call takes back what it appended, so that no text
+// that failed its check is ever seen.
 // Bad padding is no failure: the text then comes with all its bytes.
 class _qvCrypt {
 public:
@@ -142,7 +143,7 @@ bool cryptAlgorithmIdToName(int id, StringBuffer& out);
 // Reads a name as people write it. An unknown one means AES.
 int cryptAlgorithmNameToId(TextView name, bool* found = nullptr);
 
-// AES-GCM in one call, with the whole tag of 16 bytes.
+// AES-GCM in one call, with the whole tag of 16 bytes. The output is replaced; it may be the input.
 bool aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& plain,
                    DataBuffer& out, DataBuffer& tag, LogBase& log);
 bool aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& encrypted,

@@ -40,15 +40,15 @@ void xorStep(uint8_t* block, uint64_t step) { writeUInt64(false, readUInt64(fals
 }  // namespace
 
 bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& out, LogBase& log) {
-    out.clear();
     const size_t count = keyData.getSize() / 8;
-    if (count == 0 || keyData.getSize() % 8) return refuseLength(keyData.getSize(), log);
+    if (count == 0 || keyData.getSize() % 8) return (refuseLength(keyData.getSize(), log), out.clear(), false);
     _qvCryptAes2 aes;
     initKeyWrap(aes, kek, log);
 
-    out.append(wrapMark, 8);
-    out.appendDb(keyData);
-    uint8_t* const bytes = out.getData();
+    SecretBytes wrapped;  // while it is still the key
+    wrapped.append(wrapMark, 8);
+    wrapped.appendDb(keyData);
+    uint8_t* const bytes = wrapped.getData();
     uint8_t block[16];
     std::memcpy(block, bytes, 8);
     for (uint64_t step = 1; step <= 6 * count; ++step) {
@@ -59,19 +59,20 @@ bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& ou
         std::memcpy(part, block + 8, 8);
     }
     std::memcpy(bytes, block, 8);
+    out.takeDb(wrapped);
     return true;
 }
 
 bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& out, LogBase& log) {
-    out.clear();
-    if (wrapped.getSize() < 16 || wrapped.getSize() % 8) return refuseLength(wrapped.getSize(), log);
+    if (wrapped.getSize() < 16 || wrapped.getSize() % 8)
+        return (refuseLength(wrapped.getSize(), log), out.clear(), false);
     const size_t count = wrapped.getSize() / 8 - 1;
-    out.setSecure(true);
     _qvCryptAes2 aes;
     initKeyWrap(aes, kek, log);
 
-    out.append(wrapped.getData() + 8, 8 * count);
-    uint8_t* const bytes = out.getData();
+    SecretBytes key;
+    key.append(wrapped.getData() + 8, 8 * count);
+    uint8_t* const bytes = key.getData();
     uint8_t block[16];
     std::memcpy(block, wrapped.getData(), 8);
     for (uint64_t step = 6 * count; step > 0; --step) {
@@ -83,10 +84,12 @@ bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& 
     }
     const bool right = equalInConstantTime(block, wrapMark, 8);
     wipeMemory(block, sizeof block);
-    if (right) return true;
-    out.secureClear();
-    log.LogError("KEK is not the correct key.");
-    return false;
+    if (!right) {
+        key.secureClear();
+        log.LogError("KEK is not the correct key.");
+    }
+    out.takeDb(key);
+    return right;
 }
 
 }  // namespace quarvel

@@ -21,7 +21,7 @@ private:
     Aes m_aes;
 };
 
-// AES key wrap (RFC 3394). The output is replaced.
+// AES key wrap (RFC 3394). The output is replaced; it may be the input.
 bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& out, LogBase& log);
 // Fails, with an empty output, when the wrapped key does not belong to this KEK.
 bool aesKeyUnwrap(const DataBuffer& kek, const DataBuffer& wrapped, DataBuffer& out, LogBase& log);

@@ -95,6 +95,8 @@ bool _qvCryptChaCha::aead_decrypt_setup(_qvCryptContext& context, _qvSymSettings
     }
     if (settings.iv.getSize() < 12) {
         log.LogError("initAeadState failed.");
+        log.LogDataInt64("secretKeySize", int64_t(settings.key.getSize()));
+        log.LogDataInt64("ivSize", int64_t(settings.iv.getSize()));
         return false;
     }
     // Block 0 gives the authenticator's key, the text starts with block 1.

@@ -155,40 +155,45 @@ bool _qvCrypt::gcm_decrypt_finalize(_qvCryptContext& context, _qvSymSettings& se
     return false;
 }
 
-bool aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& plain,
-                   DataBuffer& out, DataBuffer& tag, LogBase& log) {
-    out.clear();
-    tag.clear();
+namespace {
+
+_qvSymSettings gcmSettings(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad) {
     _qvSymSettings settings;
     settings.cipherMode = CipherMode::gcm;
     settings.setIV(iv);
     settings.key.appendDb(key);
     settings.keyLength = int(key.getSize() * 8);
     settings.aad.borrowData(aad.bytes());
-    auto aes = createNewCrypt(CipherId::aes);
-    if (!aes->encryptAll(settings, plain, out, log)) return false;
+    return settings;
+}
+
+}  // namespace
+
+bool aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& plain,
+                   DataBuffer& out, DataBuffer& tag, LogBase& log) {
+    DataBuffer encrypted;
+    _qvSymSettings settings = gcmSettings(key, iv, aad);
+    const bool success = createNewCrypt(CipherId::aes)->encryptAll(settings, plain, encrypted, log);
+    out.takeDb(encrypted);
     tag.takeDb(settings.authTag);
-    return true;
+    return success;
 }
 
 bool aesGcmDecrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& encrypted,
                    const DataBuffer& tag, DataBuffer& out, LogBase& log) {
     LogContextExitor scope(log, "aesGcmDecrypt");
-    out.clear();
+    DataBuffer plain;
+    bool success = false;
     if (tag.isEmpty()) {
         log.LogError("Expected auth tag is empty.");
-        return false;
+    } else {
+        _qvSymSettings settings = gcmSettings(key, iv, aad);
+        settings.authTag.appendDb(tag);
+        success = createNewCrypt(CipherId::aes)->decryptAll(settings, encrypted, plain, log);
+        if (!success) log.LogError("AES GCM decrypt finalize failed.");
     }
-    _qvSymSettings settings;
-    settings.cipherMode = CipherMode::gcm;
-    settings.setIV(iv);
-    settings.key.appendDb(key);
-    settings.keyLength = int(key.getSize() * 8);
-    settings.aad.borrowData(aad.bytes());
-    settings.authTag.appendDb(tag);
-    if (createNewCrypt(CipherId::aes)->decryptAll(settings, encrypted, out, log)) return true;
-    log.LogError("AES GCM decrypt finalize failed.");
-    return false;
+    out.takeDb(plain);
+    return success;
 }
 
 }  // namespace quarvel

@@ -221,6 +221,7 @@ bool _qvBcrypt::bcryptPbkdf(std::span<const uint8_t> password, std::span<const u
     wipeMemory(saltDigest, sizeof saltDigest);
     wipeMemory(value, sizeof value);
     wipeMemory(sum, sizeof sum);
+    wipeStack();
     out.takeDb(key);
     return true;
 }

@@ -33,6 +33,7 @@ bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int ro
     out.clear();
     out.append(value, std::min(keyLength, hashLen(hashId)));
     wipeMemory(value, sizeof value);
+    wipeStack();
     return true;
 }
 
@@ -83,6 +84,7 @@ void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {
     out.clear();
     out.append(material, sizeof material);
     wipeMemory(material, sizeof material);
+    wipeStack();
 }
 
 void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out) { md5KeyMaterial(borrowed(secret), out); }
