@@ -143,8 +143,7 @@ void ClsStream::Reset() {
 }
 
 bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {
-    // An empty source leaves an empty file, not what was there.
-    if (!m_sourceEnded && !m_sinkFinished && isNamed(m_sinkFileName) && !openSinkFile(log)) return false;
+    const bool leavesFile = !m_sourceEnded && !m_sinkFinished && isNamed(m_sinkFileName);
     constexpr int leastWaitMs = 250;  // a run asks again anyway
     DataBuffer chunk;
     while (!m_sourceEnded) {
@@ -157,7 +156,8 @@ bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& l
         monitor.consumeProgressNoAbort(int64_t(chunk.getSize()), log);
     }
     if (log.isVerbose()) log.LogInfo("endOfStream..");
-    return true;
+    // An empty source leaves an empty file; one that cannot be read leaves what was there.
+    return !leavesFile || openSinkFile(log);
 }
 
 bool ClsStream::RunStream(ProgressEvent* progress) {

@@ -168,8 +168,10 @@ bool ClsStream::appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     if (m_ahead.getViewSize()) return m_ahead.takeAll(out);
     bool end;
     const uint32_t timeoutMs = uint32_t(m_readTimeoutMs);
-    return drainsSink() ? rumReceiveBytes(out, 0, timeoutMs, end, io, log)
-                        : stream_read(out, false, timeoutMs, end, io, log);
+    const bool received = drainsSink() ? rumReceiveBytes(out, 0, timeoutMs, end, io, log)
+                                       : stream_read(out, false, timeoutMs, end, io, log);
+    if (!received && m_readFailReason == timedOut) log.LogError("Nothing came within ReadTimeoutMs.");
+    return received;
 }
 
 // What came before a time-out waits for the next read.
@@ -180,7 +182,9 @@ bool ClsStream::readExactly(int count, DataBuffer& out, const _qvIoParams& io, L
         return false;
     }
     if (rumReceiveN(*this, uint64_t(count), out, chunkSize(), uint32_t(m_readTimeoutMs), io, log)) return true;
-    if (!readSideEnded()) {
+    if (readSideEnded()) {
+        log.LogError("The stream ended before that many bytes.");
+    } else {
         m_ahead.append(out.bytes());
         out.clear();
     }
@@ -307,7 +311,9 @@ bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadToCRLF", progress);
-    return call.finish(readThrough("\r\n", out, call.io(), call.log()));
+    DataBuffer lineEnd;
+    XString("\r\n").getConverted(m_codePage, lineEnd);
+    return call.finish(readThrough(lineEnd.text(), out, call.io(), call.log()));
 }
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* progress) {

@@ -46,7 +46,9 @@ test('a run copies a file, and tells how far it is', () => {
   assert.equal(fs.statSync(copy.SinkFile).size, 0);
   copy.Reset();
   copy.SourceFile = file('missing');
+  fs.writeFileSync(copy.SinkFile, 'kept');
   assert.equal(copy.RunStream(), false);
+  assert.equal(fs.readFileSync(copy.SinkFile, 'latin1'), 'kept');
   assert.deepEqual([copy.ReadFailReason, /No such file/.test(copy.LastErrorText)], [4, true]);
 });
 
@@ -80,6 +82,7 @@ test('text comes and goes in its charset, in whole characters', () => {
     let read = '';
     while (!reader.EndOfStream) read += reader.ReadString();
     assert.equal(read, text, charset);
+    assert.equal(stream({ SourceFile: name, StringCharset: charset }).ReadToCRLF(), 'a漢字か\r\n');
   }
   const marked = stream({ StringBom: true });
   assert.ok(marked.SetSourceString('Ab', 'utf-16le'));
