@@ -44,9 +44,10 @@ bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
 }
 bool ClsXml::AddToAttribute(const XString& name, int amount) {
     return inMethod("AddToAttribute", [&](TreeNode& node) {
-        StringBuffer value;
-        node.getAttributeValue(trimmed(name), value);
-        node.updateAttribute(trimmed(name), std::to_string(int64_t(value.intValue()) + amount));
+        StringBuffer value, cleaned;
+        std::string_view stored = TreeNode::attributeName(trimmed(name), cleaned);
+        node.getAttributeValue(stored, value);
+        node.updateAttribute(stored, std::to_string(int64_t(value.intValue()) + amount));
         return true;
     });
 }

@@ -65,6 +65,7 @@ Ref<ClsXml> ClsXml::NewChildBefore(int index, const XString& tag, const XString&
 Ref<ClsXml> ClsXml::FindOrAddNewChild(const XString& tagPath) {
     return handleFrom("FindOrAddNewChild", [&](TreeNode& node) {
         TreeNode* found = findChildQuietly(node, tagPath);
+        if (!found) found = findChildQuietly(node, cleanNewTag(tagPath));  // as one that was made before is called
         return found ? found : makeChild(node, tagPath, "", log());
     });
 }

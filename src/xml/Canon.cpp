@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <deque>
+#include <tuple>
 
 #include "core/AsciiCase.h"
 #include "core/LogBase.h"
@@ -112,6 +113,7 @@ public:
                 if (at == notFound)
                     return fail(isDeclaration(rest) ? "XML declaration was not terminated."
                                                     : "Unclosed processing instruction.");
+                if (!hasName(markup)) return fail(namelessInstruction);
                 if (m_isWhole && m_canon.keepTopLevelPis && !isDeclaration(markup)) {
                     beginTopLevelItem();
                     processingInstruction(markup);
@@ -147,6 +149,12 @@ private:
 
     static bool isDeclaration(std::string_view instruction) {
         return instruction.starts_with("<?xml") && instruction.size() > 5 && isXmlSpace(instruction[5]);
+    }
+
+    static constexpr TextView namelessInstruction = "A processing instruction has no name.";
+    static bool hasName(std::string_view instruction) {
+        const auto first = uint8_t(instruction[2]), letter = asciiLower(first);
+        return (letter >= 'a' && letter <= 'z') || first == '_' || first == ':' || first >= 0x80;
     }
 
     void beginTopLevelItem() {
@@ -189,6 +197,7 @@ private:
             } else if (rest.starts_with("<?")) {
                 input.at = capturePi(text, input.at, markup);
                 if (input.at == notFound) return fail("Unclosed processing instruction.");
+                if (!hasName(markup)) return fail(namelessInstruction);
                 if (m_on && !isDeclaration(markup)) processingInstruction(markup);
             } else if (rest.starts_with("<!")) {
                 if (!rest.starts_with("<!--")) return fail("Expected an XML comment..");
@@ -290,8 +299,10 @@ private:
             if (!m_dtd.appendValue(uri, false, value, m_log)) return false;
             uri = value;
         }
-        m_namespaces.declare(m_namespaces.find(declaration.prefix), uri);
-        return true;
+        if (m_namespaces.declare(m_namespaces.find(declaration.prefix), uri)) return true;
+        m_log.LogError("An element declares a namespace prefix twice.");
+        m_log.LogData("prefix", declaration.prefix);
+        return false;
     }
 
     bool selects(size_t position) {
@@ -351,17 +362,20 @@ private:
     }
 
     bool sortAttributes() {
-        bool byName = m_canon.legacyAttrSort;
-        std::sort(m_attributes.begin(), m_attributes.end(), [byName](const auto& a, const auto& b) {
-            if (byName) return a.name < b.name;
-            return a.uri != b.uri ? a.uri < b.uri : a.local < b.local;
+        std::sort(m_attributes.begin(), m_attributes.end(), [](const auto& a, const auto& b) {
+            return std::tie(a.uri, a.local, a.name) < std::tie(b.uri, b.local, b.name);
         });
-        for (size_t i = 1; i < m_attributes.size(); ++i)
-            if (m_attributes[i - 1].name == m_attributes[i].name) {
+        for (size_t i = 1; i < m_attributes.size(); ++i) {
+            const OutputAttribute &a = m_attributes[i - 1], &b = m_attributes[i];
+            if (a.name == b.name || (!a.uri.empty() && a.uri == b.uri && a.local == b.local)) {
                 m_log.LogError("An element has two attributes of one name.");
-                m_log.LogData("attributeName", m_attributes[i].name);
+                m_log.LogData("attributeName", b.name);
                 return false;
             }
+        }
+        if (m_canon.legacyAttrSort)
+            std::sort(m_attributes.begin(), m_attributes.end(),
+                      [](const auto& a, const auto& b) { return a.name < b.name; });
         return true;
     }
 

@@ -19,9 +19,12 @@ CanonNamespaces::Prefix& CanonNamespaces::find(std::string_view name) {
     return *known;
 }
 
-void CanonNamespaces::declare(Prefix& prefix, std::string_view uri) {
+bool CanonNamespaces::declare(Prefix& prefix, std::string_view uri) {
+    if (prefix.declaredBy == m_element) return false;
+    prefix.declaredBy = m_element;
     prefix.declared.push_back(uri);
     m_changes.push_back({&prefix, false});
+    return true;
 }
 
 void CanonNamespaces::markWritten(Prefix& prefix) {

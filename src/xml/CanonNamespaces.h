@@ -17,6 +17,7 @@ public:
         std::string_view name;
         std::vector<std::string_view> declared;
         std::vector<std::string_view> written;
+        size_t declaredBy = 0;  // the element that declared it last
 
         std::string_view uri() const { return declared.empty() ? std::string_view() : declared.back(); }
         bool mustBeWritten() const { return uri() != (written.empty() ? std::string_view() : written.back()); }
@@ -29,10 +30,13 @@ public:
         for (Prefix& prefix : m_prefixes) visit(prefix);
     }
 
-    void enterElement() { m_elements.push_back(m_changes.size()); }
+    void enterElement() {
+        m_elements.push_back(m_changes.size());
+        ++m_element;
+    }
     void leaveElement();
-    // The views must last until the element is left.
-    void declare(Prefix& prefix, std::string_view uri);
+    // The views must last until the element is left. False for a prefix that the element has declared already.
+    bool declare(Prefix& prefix, std::string_view uri);
     void markWritten(Prefix& prefix);
 
 private:
@@ -43,6 +47,7 @@ private:
     std::deque<Prefix> m_prefixes;  // the first one is that of the default namespace
     std::unordered_map<std::string_view, Prefix*> m_byName;
     std::vector<Change> m_changes;
+    size_t m_element = 0;            // the number of the one entered last
     std::vector<size_t> m_elements;  // where the changes of each open element begin
 };
 

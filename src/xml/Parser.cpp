@@ -162,7 +162,7 @@ private:
 
     bool readDeclaration() {
         if (nextIsNoCase("!--")) {
-            size_t end = rest().find("-->");
+            size_t end = rest().find("-->", 3);
             take(end == npos ? npos : end + 3);
             return end != npos;
         }
@@ -170,21 +170,43 @@ private:
             takeTo('>');
             return skip('>');
         }
-        int depth = 1;
-        std::string_view type = takeUntil([&](char c) { return (depth += (c == '<') - (c == '>')) == 0; });
+        std::string_view type = take(doctypeSize(rest()));
         if (skip('>')) m_document.doctype.append3("<", type, ">\n");
         return true;
     }
 
+    // Up to the ">" that ends the declaration: not one in a comment, or in a quoted value.
+    static size_t doctypeSize(std::string_view text) {
+        bool inSubset = false;
+        int depth = 1;
+        for (size_t at = 0; at < text.size(); ++at) {
+            const char c = text[at];
+            if (c == '[') inSubset = true;
+            if (c == '<' && text.substr(at).starts_with("<!--")) {
+                size_t end = text.find("-->", at + 4);
+                if (end == npos) return npos;
+                at = end + 2;
+            } else if (c == '"' || c == '\'') {
+                // An address holds no markup: a quote before such is a stray one.
+                size_t end = text.find(c, at + 1);
+                if (end != npos && (inSubset || text.substr(at, end - at).find('<') == npos)) at = end;
+            } else if ((depth += (c == '<') - (c == '>')) == 0) {
+                return at;
+            }
+        }
+        return npos;
+    }
+
     void readInstruction() {
         skip('?');
-        if (nextIsNoCase("xml ")) return readXmlDeclaration();
+        if (nextIsNoCase("xml") && m_at + 3 < m_text.size() && isSpace(m_text[m_at + 3])) return readXmlDeclaration();
         if (nextIsNoCase("xml-stylesheet")) {
             std::string entry("<?");
             m_document.styleSheets.push_back(entry.append(takeTo('>')) + '>');
             return;
         }
-        size_t end = rest().find("?>");
+        size_t end = m_instructionsEnd ? rest().find("?>") : npos;
+        m_instructionsEnd = end != npos;  // where one doesn't, no later one does
         if (end != npos) m_document.processingInstructions.append3("<?", take(end + 2), "\n");
     }
 
@@ -193,7 +215,8 @@ private:
         takeSpace();
         skip('/');
         takeSpace();
-        while (!atEnd() && !skip('>')) {
+        constexpr int mostNames = 100;  // there should be three
+        for (int count = 0; !atEnd() && !skip('>'); ++count) {
             std::string name(takeUntil([](char c) { return isSpace(c) || c == '=' || c == '?' || c == '>'; }));
             takeSpace();
             std::string_view value;
@@ -210,7 +233,7 @@ private:
             StringBuffer cleaned;
             std::string_view known;
             name = cleanXmlName(name, cleaned);
-            if (!m_document.declaration.find(name, known))
+            if (count < mostNames && !m_document.declaration.find(name, known))
                 m_document.declaration.addAttribute(name, decodeReferences(value, m_buffer));
             do takeSpace();
             while (skip('?'));
@@ -283,6 +306,7 @@ private:
     TreeInfo& m_document;
     TreeNode* m_current = nullptr;  // the element that is open
     std::string m_buffer;
+    bool m_instructionsEnd = true;
 };
 
 std::unique_ptr<TreeInfo> TreeNode::parseXml(TextView utf8, const ParseOptions& options) {

@@ -119,6 +119,9 @@ TreeNode* XmlPath::takeIndexed(TreeNode& from, std::string_view step, bool make)
 TreeNode* XmlPath::takeNumber(TreeNode& from, std::string_view tag, int index, bool make) {
     TreeNode* child = from.getNthChildWithTag(tag, index);
     if (child || !make) return foundOr(child, noSuchChild);
+    StringBuffer cleaned;  // one that was made before is called so
+    if (std::string_view stored = cleanXmlName(tag, cleaned); stored != tag && tag.find(',') == npos)
+        if ((child = from.getNthChildWithTag(stored, index))) return child;
     return TreeNode::newChild(from, tag, "");
 }
 

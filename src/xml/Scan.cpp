@@ -28,19 +28,21 @@ std::string_view namePrefix(std::string_view qname) {
     return colon == notFound ? std::string_view() : qname.substr(0, colon);
 }
 
-static size_t through(std::string_view text, size_t at, std::string_view end, std::string_view& found) {
-    size_t last = text.find(end, at);
+// The end mark shares no character with the start mark.
+static size_t through(std::string_view text, size_t at, size_t startSize, std::string_view end,
+                      std::string_view& found) {
+    size_t last = text.find(end, at + startSize);
     if (last == notFound) return notFound;
     found = text.substr(at, last + end.size() - at);
     return last + end.size();
 }
 
 size_t captureComment(std::string_view text, size_t at, std::string_view& comment) {
-    return through(text, at, "-->", comment);
+    return through(text, at, 4, "-->", comment);
 }
 
 size_t capturePi(std::string_view text, size_t at, std::string_view& instruction) {
-    return through(text, at, "?>", instruction);
+    return through(text, at, 2, "?>", instruction);
 }
 
 size_t skipPi(std::string_view text, size_t at) {

@@ -28,6 +28,11 @@ TreeInfo::~TreeInfo() {
     if (m_root) TreeNode::freeTree(m_root);
 }
 
+void TreeInfo::forgetPlaces() {
+    m_lastSearch.reset();
+    m_lastNth.parent = nullptr;
+}
+
 // When the last ones go, so does the document. One that never had any belongs to someone else.
 void TreeInfo::giveUpReferences(int count) {
     if (count == 0) return;
@@ -139,7 +144,7 @@ void TreeNode::link(size_t index, TreeNode& node) {
     node.m_next = index + 1 < m_children->size() ? (*m_children)[index + 1] : nullptr;
     if (node.m_previous) node.m_previous->m_next = &node;
     if (node.m_next) node.m_next->m_previous = &node;
-    m_document->m_lastSearch.reset();
+    m_document->forgetPlaces();
 }
 
 void TreeNode::unlink() {
@@ -152,7 +157,7 @@ void TreeNode::unlink() {
     if (m_previous) m_previous->m_next = m_next;
     if (m_next) m_next->m_previous = m_previous;
     m_parent = m_next = m_previous = nullptr;
-    m_document->m_lastSearch.reset();
+    m_document->forgetPlaces();
 }
 
 void TreeNode::relinkSiblings() {
@@ -165,7 +170,7 @@ void TreeNode::relinkSiblings() {
         if (previous) previous->m_next = child;
         previous = child;
     }
-    m_document->m_lastSearch.reset();
+    m_document->forgetPlaces();
 }
 
 void TreeNode::freeTree(TreeNode* top) {
@@ -278,7 +283,16 @@ TreeNode* TreeNode::nthChild(int n, Matches matches) const {
 }
 
 TreeNode* TreeNode::getNthChildWithTag(TextView tag, int n) const {
-    return nthChild(n, [&](const TreeNode& child) { return child.tagMatches(tag); });
+    if (n <= 0) return nthChild(n, [&](const TreeNode& child) { return child.tagMatches(tag); });
+    auto& last = m_document->m_lastNth;
+    const bool goesOn = last.parent == this && last.n <= n && last.tag == tag.view();
+    int count = goesOn ? last.n : 0;
+    for (TreeNode* child = goesOn ? last.child : getFirstChild(); child; child = child->m_next)
+        if (child->tagMatches(tag) && count++ == n) {
+            last = {this, std::string(tag.view()), n, child};
+            return child;
+        }
+    return nullptr;
 }
 TreeNode* TreeNode::getChildWithTagAndAttr(TextView tag, TextView name, TextView valuePattern) const {
     return nthChild(0, [&](const TreeNode& child) {
@@ -304,6 +318,7 @@ void TreeNode::setTag(TextView tag) {
     std::string_view name = cleanXmlName(tag, cleaned);
     while (name.starts_with('!')) name.remove_prefix(1);  // else it would be no element's tag
     m_tag.assign(name);
+    m_document->m_lastNth.parent = nullptr;
 }
 
 void TreeNode::fixTagStart() {
@@ -311,6 +326,7 @@ void TreeNode::fixTagStart() {
     if (tag.empty() || !((tag[0] >= '0' && tag[0] <= '9') || tag[0] == '.' || tag[0] == '-')) return;
     std::string fixed("A");
     m_tag.assign(fixed.append(tag));
+    m_document->m_lastNth.parent = nullptr;
 }
 
 bool TreeNode::tagMatches(TextView tag, bool caseSensitive) const {
@@ -339,7 +355,17 @@ void TreeNode::setContent(TextView text) {
     appendContent(text);
 }
 
+// XML has no place for a NUL: a reader would stop there.
+static std::string_view withoutNul(std::string_view text, std::string& buffer) {
+    if (text.find('\0') == npos) return text;
+    buffer = text;
+    std::erase(buffer, '\0');
+    return buffer;
+}
+
 void TreeNode::appendContent(TextView text) {
+    std::string buffer;
+    text = withoutNul(text, buffer);
     if (m_cdata || text.view().find_first_of("&<>") == npos) return m_content.append(text);
     StringBuffer escaped;
     escaped.appendXmlEscaped(text);
@@ -396,26 +422,31 @@ bool TreeNode::contentMatches(TextView pattern, bool caseSensitive) const {
 
 // Attributes
 
-void TreeNode::addAttribute(TextView name, TextView value, bool uniqueNames, bool lowercaseNames) {
+std::string_view TreeNode::attributeName(TextView given, StringBuffer& buffer) {
+    std::string_view name = cleanXmlName(given, buffer);
+    if (name.empty() || !((name[0] >= '0' && name[0] <= '9') || name[0] == '-' || name[0] == '.')) return name;
+    if (name.data() != buffer.view().data()) buffer.setString(name);
+    buffer.prepend("A");
+    return buffer.view();
+}
+
+void TreeNode::addAttribute(TextView given, TextView value, bool uniqueNames, bool lowercaseNames) {
     StringBuffer cleaned;
-    name = cleanXmlName(name, cleaned);
+    std::string buffer;
+    const std::string_view name = attributeName(given, cleaned);
     if (name.empty()) return;
-    std::string started;
-    if (char c = name.data()[0]; (c >= '0' && c <= '9') || c == '-' || c == '.') {
-        started.append("A").append(name.view());
-        name = started;
-    }
     if (!m_attributes) {
         m_attributes = std::make_unique<AttributeSet>();
         m_attributes->uniqueNames = uniqueNames;
         m_attributes->lowercaseNames = lowercaseNames;
     }
-    m_attributes->addAttribute(name, value);
+    m_attributes->addAttribute(name, withoutNul(value, buffer));
 }
 
 void TreeNode::updateAttribute(TextView name, TextView value) {
     std::string copied(value.view());
-    removeAttribute(name);
+    StringBuffer cleaned;
+    removeAttribute(attributeName(name, cleaned));
     addAttribute(name, copied);
 }
 
@@ -558,6 +589,7 @@ void TreeNode::takeContentAndChildren(std::unique_ptr<TreeInfo> document) {
 void TreeNode::swapNodeData(TreeNode& other) {
     if (this == &other) return;
     std::swap(m_tag, other.m_tag);
+    for (TreeInfo* document : {m_document, other.m_document}) document->m_lastNth.parent = nullptr;
     std::swap(m_content, other.m_content);
     std::swap(m_attributes, other.m_attributes);
     bool cdata = m_cdata;
@@ -576,7 +608,7 @@ bool TreeNode::swapTrees(TreeNode& other) {
             if (parent->m_document != from->m_document)
                 from->m_document->m_refCount -= child->giveSubtreeTo(*parent->m_document);
         }
-        parent->m_document->m_lastSearch.reset();
+        parent->m_document->forgetPlaces();
     }
     return true;
 }

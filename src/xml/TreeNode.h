@@ -42,7 +42,16 @@ private:
 
     TreeNode* m_root;
     int m_refCount = 0;  // the sum of those of its elements
+
+    // Where the last looks ended, so that a loop goes on from there. What changes the tree forgets them.
+    void forgetPlaces();
     std::unique_ptr<LevelWalk> m_lastSearch;
+    struct {
+        const TreeNode* parent = nullptr;
+        std::string tag;
+        int n = 0;
+        TreeNode* child = nullptr;
+    } m_lastNth;
 };
 
 // An element.
@@ -149,6 +158,8 @@ public:
 
     // Attributes. Names lose what names can't have.
     const AttributeSet* attributes() const { return m_attributes.get(); }
+    // A name as it is stored: without what names can't have, and begun by a letter. The buffer is for one that changes.
+    static std::string_view attributeName(TextView given, StringBuffer& buffer);
     void addAttribute(TextView name, TextView value, bool uniqueNames = false, bool lowercaseNames = false);
     void updateAttribute(TextView name, TextView value);             // a replaced one comes last
     bool getAttributeValue(TextView name, StringBuffer& out) const;  // replaces

@@ -426,3 +426,22 @@ test('Xml searches level by level and sorts', () => {
   rows.SortByTag(true);
   assert.strictEqual(rows.GetXml(), '<r><a/><A/><b/></r>');
 });
+
+test('Xml gives back what it was given in a form that others read', () => {
+  const document = '<?xml\nversion="1.0"?>\n<!DOCTYPE r [<!-- don\'t > --><!ENTITY x "\'>">]>\n<r>&x;</r>';
+  const read = load(document);
+  read.EmitXmlDecl = true;
+  const text = read.GetXml();
+  assert.match(text, /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<!DOCTYPE r \[<!-- don't > --><!ENTITY x "'>">\]>\s*<r>&x;<\/r>/);
+
+  // A name is found again in the form in which it was stored.
+  const xml = load('<r/>');
+  for (const value of ['1', '2']) {
+    xml.UpdateAttribute('1x', value);
+    xml.AddToAttribute('2 x', 1);
+    xml.UpdateChildContent('first name', `a\0${value}`);
+    xml.FindOrAddNewChild('last name').Content = value;
+  }
+  xml.EmitCompact = true;
+  assert.match(xml.GetXml(), /<r A1x="2" A2x="2"><firstname>a2<\/firstname><last_name>2<\/last_name><\/r>$/);
+});

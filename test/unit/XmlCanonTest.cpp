@@ -70,6 +70,7 @@ TEST(XmlCanon, WritesDocumentsAsTheStandardSays) {
         {"<!DOCTYPE d PUBLIC 'p' \"s\" [<!ENTITY a 'x&b;y'><!ENTITY b \"<i k='&c;'/>\"><!ENTITY c '1&#38;lt;2'>\n"
          "<!ENTITY % more \"<!ATTLIST i xmlns CDATA 'urn:i'>\">%more;]><d>&a;\r\n1\r2&#x1F600;<?p  q\r\n?></d >",
          "<d>x<i xmlns=\"urn:i\" k=\"1&lt;2\"></i>y\n1\n2\xF0\x9F\x98\x80<?p q\n?></d>"},
+        {"<!-->a--><a><!-->b--><c/><!--->d--></a>", "<a><c></c></a>"},
         {"<a t='1\t2\r\n3'><![CDATA[]>]]]]><![CDATA[>]]></a>", "<a t=\"1 2 3\">]&gt;]]&gt;</a>"},
     };
     for (auto& test : cases) {
@@ -141,6 +142,9 @@ TEST(XmlCanon, FailsWithoutOutput) {
         {"<!DOCTYPE a [<!ENTITY x '</a><a>'>]><a>&x;</a>", nullptr, "An entity ends an element"},
         {"<a/><!-- open", nullptr, "Unterminated XML comment."},
         {"<a b='1' b='2'/>", nullptr, "two attributes of one name"},
+        {"<a xmlns:p='u' xmlns:q='u' p:b='1' q:b='2'/>", nullptr, "two attributes of one name"},
+        {"<a xmlns:p='evil' xmlns:p='good'/>", nullptr, "declares a namespace prefix twice"},
+        {"<a><?></a>?></a>", nullptr, "has no name"},
         {"<a Id='1'/>", "2", "Fragment Id was not found."},
         {"<a><b Id='1'/><c id='1'/></a>", "1", "Fragment Id is not unique."},
         {"", nullptr, "Output was empty."},

@@ -55,6 +55,7 @@ TEST(XmlTree, ReadsWhatItIsGiven) {
         {"<a b='\"&#233;&#xA;&lt;&no;&#0;' c = \"'\" d 1e=\"2\"/>",
          "<a b=\"&quot;\xC3\xA9&#xA;&lt;&amp;no;&amp;#0;\" c=\"&apos;\" d=\"\" A1e=\"2\"/>", nullptr},
         {"<a b=1><c d=\"2\">", "<a b=\"1&gt;&lt;c d=\" A2=\"\"/>", nullptr},
+        {"<a><!-->b--><c/></a>", "<a><c/></a>", nullptr},
         {"<a><b><!-- open", "<a><b/></a>", nullptr},
         {"<a><b", "<a/>", nullptr},
         {"<a><!ELEMENT x><b/></a>", "<a><b/></a>", nullptr},
