@@ -105,21 +105,44 @@ bool JsonNode::appendText(StringBuffer& out) const {
     return m_kind == Kind::string ? StringBuffer::appendJsonUnescaped(raw(), out) : out.append(raw());
 }
 
-std::vector<JsonNode>& JsonNode::children() { return m_container->children; }
+void JsonNode::forgetNames() {
+    m_container->names.reset();
+    m_container->numCompared = 0;
+}
+
+std::vector<JsonNode>& JsonNode::children() {
+    forgetNames();
+    return m_container->children;
+}
 const std::vector<JsonNode>& JsonNode::children() const { return m_container->children; }
 
-JsonNode* JsonNode::childAt(int index) { return index >= 0 && index < size() ? &children()[size_t(index)] : nullptr; }
+JsonNode* JsonNode::childAt(int index) {
+    return index >= 0 && index < size() ? &m_container->children[size_t(index)] : nullptr;
+}
 
 int JsonNode::indexOf(std::string_view rawName) const {
-    for (int i = 0, n = size(); i < n; ++i)
-        if (children()[size_t(i)].name() == rawName) return i;
-    return -1;
+    if (!m_container) return -1;
+    JsonContainer& here = *m_container;
+    const std::vector<JsonNode>& all = here.children;
+    if (here.names) {
+        auto& [indexes, covered] = *here.names;
+        for (; covered < all.size(); ++covered) indexes.emplace(all[covered].name(), int(covered));
+        auto found = indexes.find(rawName);
+        return found == indexes.end() ? -1 : found->second;
+    }
+    auto found = std::find_if(all.begin(), all.end(), [&](const JsonNode& child) { return child.name() == rawName; });
+    constexpr size_t fewNames = 64;
+    here.numCompared += size_t(found - all.begin());
+    if (all.size() > fewNames && here.numCompared > 8 * all.size())
+        here.names = std::make_unique<JsonContainer::Names>();
+    return found == all.end() ? -1 : int(found - all.begin());
 }
 
 JsonNode& JsonNode::insert(int index, JsonNode child) {
-    auto& all = children();
+    auto& all = m_container->children;
     m_container->wasFilled = true;
     auto at = index >= 0 && index < size() ? all.begin() + index : all.end();
+    if (at != all.end()) forgetNames();
     return *all.insert(at, std::move(child));
 }
 
@@ -132,7 +155,7 @@ bool JsonNode::removeAt(int index) {
 JsonNode* JsonNode::findObjectWithMember(std::string_view rawName, int depth) {
     if (depth > maxJsonDepth || !m_container) return nullptr;
     if (isObject() && indexOf(rawName) >= 0) return this;
-    for (JsonNode& child : children())
+    for (JsonNode& child : m_container->children)
         if (JsonNode* found = child.findObjectWithMember(rawName, depth + 1)) return found;
     return nullptr;
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <new>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "core/DataBuffer.h"
@@ -89,7 +90,9 @@ public:
     // A string decoded, another scalar as it is, an object or array as compact JSON.
     bool appendText(StringBuffer& out) const;
 
-    // The members or elements of a container.
+    // The members or elements of a container. Whoever renames members, or changes their order, in another way than by
+    // these, says so.
+    void forgetNames();
     std::vector<JsonNode>& children();
     const std::vector<JsonNode>& children() const;
     int size() const { return m_container ? int(children().size()) : 0; }
@@ -127,6 +130,13 @@ public:
 
 struct JsonContainer {
     std::vector<JsonNode> children;
+    // Where names are, of as many children as it says, made once looks in a large object have cost more than that.
+    struct Names {
+        std::unordered_map<std::string_view, int> indexes;
+        size_t covered = 0;
+    };
+    std::unique_ptr<Names> names;
+    size_t numCompared = 0;            // since the names were last forgotten
     Ref<JsonAnchor> anchor;            // made for the first handle
     std::unique_ptr<DataBuffer> text;  // what the children were parsed from
     bool wasFilled = false;            // an object that never had a member is written on one line

@@ -437,6 +437,7 @@ bool ClsJsonObject::rename(int index, TextView newName) {
     Access object(*this);
     JsonNode* member = object ? object->childAt(index) : nullptr;
     if (!member) return false;
+    object->forgetNames();
     member->setName(JsonText::copy(rawJsonName(newName)));
     return true;
 }
@@ -492,6 +493,7 @@ bool ClsJsonObject::Swap(int index1, int index2) {
     ContextFrame frame(*this, "Swap");
     Access object(*this);
     if (!object || !object->childAt(index1) || !object->childAt(index2)) return false;
+    object->forgetNames();
     std::swap(*object->childAt(index1), *object->childAt(index2));
     return true;
 }

@@ -306,3 +306,19 @@ test('valid text keeps its meaning, and no text does harm', () => {
     hostile.Emit();
   }
 });
+
+test('members of a large object are found after any change', () => {
+  const json = new JsonObject(), names = Array.from({ length: 300 }, (_, i) => `k${i}`);
+  names.forEach((name, i) => json.UpdateInt(name, i));
+  const found = () => names.every((name, i) => json.IndexOf(name) === i && json.NameAt(i) === name) && json.IndexOf('none') === -1;
+  assert.ok(found() && found());
+  const changes = [
+    () => json.Rename('k7', 'seven') && (names[7] = 'seven'),
+    () => json.MoveMember(250, 2) && names.splice(2, 0, ...names.splice(250, 1)),
+    () => json.Swap(1, 299) && ([names[1], names[299]] = [names[299], names[1]]),
+    () => json.AddIntAt(0, 'first', 1) && names.unshift('first'),
+    () => json.AddIntAt(-1, 'last', 1) && names.push('last'),
+    () => json.Delete('k100') && names.splice(names.indexOf('k100'), 1),
+  ];
+  for (const change of changes) assert.ok(change() && found() && found() && found() && found(), String(change));
+});
