@@ -308,7 +308,7 @@ test('valid text keeps its meaning, and no text does harm', () => {
 });
 
 test('members of a large object are found after any change', () => {
-  const json = new JsonObject(), names = Array.from({ length: 300 }, (_, i) => `k${i}`);
+  const json = new quarvel.JsonObject(), names = Array.from({ length: 300 }, (_, i) => `k${i}`);
   names.forEach((name, i) => json.UpdateInt(name, i));
   const found = () => names.every((name, i) => json.IndexOf(name) === i && json.NameAt(i) === name) && json.IndexOf('none') === -1;
   assert.ok(found() && found());
