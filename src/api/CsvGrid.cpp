@@ -140,13 +140,29 @@ bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
     return !enableQuotes || out.appendChar('"');
 }
 
+// A line that ends inside quotes, or with a lone backslash, is closed first: it would swallow a new field.
+bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& written) const {
+    bool quoted = false, escaped = false;
+    for (char c : line.view()) {
+        if (escaped)
+            escaped = false;
+        else if (escapeBackslash && c == '\\')
+            escaped = true;
+        else if (enableQuotes && c == '"')
+            quoted = !quoted;
+    }
+    if (escaped) line.shorten(1);
+    if (quoted) line.appendChar('"');
+    return line.setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+}
+
 bool _qvGrid::setCell(int row, int column, TextView value) {
     StringBuffer written;
     if (row < 0 || column < 0 || column > maxColumn || (row > maxRow && row >= m_rows.getSize())) return false;
     if (!writeValue(value, written)) return false;
     while (m_rows.getSize() <= row) m_rows.appendString("");
     changed();
-    return m_rows.sbAt(row)->setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+    return writeField(*m_rows.sbAt(row), column, written);
 }
 
 bool _qvGrid::getColumnName(int column, StringBuffer& out) const {
@@ -159,7 +175,7 @@ bool _qvGrid::getColumnName(int column, StringBuffer& out) const {
 bool _qvGrid::setColumnName(int column, TextView name) {
     StringBuffer written;
     if (column < 0 || column > maxColumn || !writeValue(name, written)) return false;
-    m_header.setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+    writeField(m_header, column, written);
     hasColumnNames = true;
     mapColumns();
     return true;

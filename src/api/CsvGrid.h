@@ -49,6 +49,7 @@ private:
         int index;
     };
     bool writeValue(TextView value, StringBuffer& out) const;
+    bool writeField(StringBuffer& line, int column, const StringBuffer& written) const;
     void chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage, LogBase& log);
     void mapColumns();
     // The cells of a row, kept until another row is read or anything changes.

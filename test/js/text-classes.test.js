@@ -173,6 +173,9 @@ test('Csv writes what reads back equal', () => {
     assert.ok(again.LoadFromString(table.SaveToString()));
     for (const one of [table, again]) assert.deepEqual(cells.map((_, i) => one.GetCell(0, i)), cells);
   }
+  csv.LoadFromString('a,"cut off');
+  assert.ok(csv.SetCell(0, 2, 'new'));
+  assert.deepEqual([0, 1, 2].map((i) => csv.GetCell(0, i)), ['a', 'cut off', 'new']);
   csv.EnableQuotes = false;
   assert.equal(csv.SetCell(0, 0, 'x,y'), false);
   assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);
