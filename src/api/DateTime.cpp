@@ -212,7 +212,10 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
     compact.removeCharOccurrences(':');
     if (compact.getSize() == 13 && !compact.containsChar('-') && m_time.setFromUtcTime12(compact)) {
         // Its two-digit years reach to 2070 here.
-        if (m_time.year >= 1950 && m_time.year < 1971) m_time.year = uint16_t(m_time.year + 100);
+        if (m_time.year >= 1950 && m_time.year < 1971) {
+            m_time.year = uint16_t(m_time.year + 100);
+            m_time.dayOfWeek = uint16_t(_qvDateParser::dayOfWeek(m_time.year, m_time.month, m_time.day));
+        }
         return true;
     }
     m_time.clear();

@@ -30,15 +30,16 @@ bool ClsDirTree::BeginIterate() {
     m_listing.close();
     m_waiting.assign(1, m_baseDir);
     m_done = false;
-    return frame.finish(advance());
+    return frame.finish(advance(frame.log()));
 }
 
 bool ClsDirTree::AdvancePosition() {
     MethodFrame frame(*this, "AdvancePosition");
-    return advance();
+    LogNull silent;  // a subdirectory that cannot be read is passed over
+    return advance(silent);
 }
 
-bool ClsDirTree::advance() {
+bool ClsDirTree::advance(LogBase& log) {
     while (!m_done) {
         if (m_listing.isOpen() && m_listing.next()) {
             if (m_recurse && get_IsDirectory() && !m_listing.status().isLink()) m_waiting.push_back(fullPath());
@@ -50,7 +51,7 @@ bool ClsDirTree::advance() {
         } else {
             m_directory = std::move(m_waiting.front());
             m_waiting.pop_front();
-            m_listing.open(Path::exactly(m_directory));
+            if (!m_listing.open(Path::exactly(m_directory))) log.LogLastWindowsError();
             if (!m_directory.ends_with('/')) m_directory += '/';
         }
     }

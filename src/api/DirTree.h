@@ -32,7 +32,7 @@ public:
     void get_RelativePath(XString& out) const;
 
 private:
-    bool advance();
+    bool advance(LogBase& log);
     std::string fullPath() const;
 
     std::string m_baseDir;

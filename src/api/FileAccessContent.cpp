@@ -9,6 +9,7 @@
 #include "io/FileContent.h"
 #include "io/FileSys.h"
 #include "text/CharsetNames.h"
+#include "text/ReplaceText.h"
 
 namespace quarvel {
 
@@ -107,7 +108,7 @@ int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, c
         if (from.isEmpty()) return (log.LogError("str1 is empty."), -1);
         if (!fileText(replacement, name, false, to, log))
             return (log.LogError("Unable to get str2 in specified charset."), -1);
-        size_t count = data.replaceAllOccurances(from.getData(), from.getSize(), to.getData(), to.getSize());
+        size_t count = replaceText(data, charsetNameToCodePageStr(name), from, to);
         log.LogDataInt64("n", int64_t(count));
         return count == 0 || FileSys::writeFileDb(path, data, log) ? int(std::min<size_t>(count, INT_MAX)) : -1;
     };

@@ -143,6 +143,7 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
     if (!in.number(2, hour) || !in.take(':') || !in.number(2, minute) || (in.take(':') && !in.number(2, second)) ||
         hour > 23 || minute > 59 || second > 60)
         return "parseRfc822Date: HH:MM:SS not found";
+    if (in.take('.')) in.skip("0123456789");
 
     in.skip(blanks);
     bool afternoon = in.rest().starts_with("pm"), morning = in.rest().starts_with("am");

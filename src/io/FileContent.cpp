@@ -144,7 +144,8 @@ const uint8_t* FragmentScanner::findBegin(const DataBuffer& window) const {
 }
 
 int FragmentScanner::next(QuarvelHandle& file, int64_t& position, DataBuffer& fragment, LogBase& log) {
-    constexpr size_t chunk = 65536;
+    // Small at first: most fragments are, and the next call reads again what this one had too much.
+    size_t chunk = 4096;
     if (!file.setFilePointerAbsolute(position, log)) {
         log.LogError("Unable to set file pointer to scanning start point.");
         log.LogDataInt64("position", position);
@@ -185,6 +186,7 @@ int FragmentScanner::next(QuarvelHandle& file, int64_t& position, DataBuffer& fr
         if (!file.readBytes(window.getAppendPtr(chunk), chunk, count, end, log))
             return (log.LogError("Failed to read next chunk."), -1);
         window.addToSize(count);
+        chunk = std::min<size_t>(chunk * 4, 1 << 20);
     }
 }
 

@@ -89,9 +89,11 @@ bool _qvFileList2::addFilesMax(int maxCount, const FileMatchingSpec& spec, const
     platform::Directory listing;
     // Directories wait there in the order in which they were met.
     size_t next = m_directories.size();
-    m_directories.push_back(withSlash(m_baseDir));
+    std::string base = withSlash(m_baseDir);
+    const size_t baseSize = m_baseDirGiven ? base.size() : 0;
+    m_directories.push_back({std::move(base), baseSize});
     for (; next < m_directories.size(); ++next) {
-        std::string directory = m_directories[next];
+        std::string directory = m_directories[next].path;
         if (!listing.open(platform::Path::exactly(directory.empty() ? "." : directory))) {
             uint32_t error = platform::lastError();
             if (!m_recurse) return true;
@@ -120,7 +122,7 @@ bool _qvFileList2::addFilesMax(int maxCount, const FileMatchingSpec& spec, const
             if (spec.skipDirectory(name) || (excluded && excluded->containsUtf8(name, true))) continue;
             if (shown && (m_recurse || m_directoriesOnly))
                 subdirectories.push_back({std::string(name), uint32_t(next), status});
-            if (m_recurse && !status.isLink()) m_directories.push_back(directory + std::string(name) + '/');
+            if (m_recurse && !status.isLink()) m_directories.push_back({directory + std::string(name) + '/', baseSize});
         }
         for (Entry& subdirectory : subdirectories) {
             m_entries.push_back(std::move(subdirectory));
@@ -137,12 +139,13 @@ const platform::FileStatus& _qvFileList2::current() const {
 
 void _qvFileList2::getCurrentFullPath(XString& out) const {
     out.clear();
-    if (hasCurrent()) out.setFromUtf8(m_directories[m_entries[m_cursor].directory] + m_entries[m_cursor].name);
+    if (hasCurrent()) out.setFromUtf8(m_directories[m_entries[m_cursor].directory].path + m_entries[m_cursor].name);
 }
 
 void _qvFileList2::getCurrentRelativePath(XString& out) const {
     getCurrentFullPath(out);
-    if (m_baseDirGiven && hasCurrent()) out.setFromUtf8(std::string(out.view().substr(withSlash(m_baseDir).size())));
+    if (hasCurrent())
+        out.setFromUtf8(std::string(out.view().substr(m_directories[m_entries[m_cursor].directory].baseSize)));
 }
 
 void _qvFileList2::clearFiles() {

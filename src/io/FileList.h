@@ -92,7 +92,11 @@ private:
     bool m_includeHidden = true;
     bool m_directoriesOnly = false;
     bool m_skipInaccessible = false;
-    std::vector<std::string> m_directories;  // as joined from the base directory on, ending in "/"
+    struct Folder {
+        std::string path;  // as joined from the base directory on, ending in "/"
+        size_t baseSize;   // of what a relative path leaves out
+    };
+    std::vector<Folder> m_directories;
     std::vector<Entry> m_entries;
     size_t m_cursor = 0;
 };

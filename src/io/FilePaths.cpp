@@ -172,8 +172,7 @@ bool FileSys::getTempFilename(TextView baseName, TextView directory, XString& ou
         std::string candidate = name.substr(0, dot) + '_';
         for (int i = 0; i < 4; ++i, random /= 36) candidate += "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789"[random % 36];
         candidate = join(folder, candidate + name.substr(dot));
-        platform::FileStatus status;
-        if (!platform::getStatus(candidate, status)) return out.setFromUtf8(candidate);
+        if (!fileExists(candidate, nullptr, log)) return out.setFromUtf8(candidate);
         if (tries > 11) log.LogData("targetAlreadyExists", candidate);
     }
     out.clear();

@@ -82,7 +82,8 @@ bool FileReplacement::copyInPlace() {
 bool FileReplacement::commit(LogBase& log) {
     if (!m_new.isHandleOpen()) return false;
     platform::File& file = m_new.file();
-    if (m_old.isHandleOpen()) file.setPermissions(m_oldStatus.mode);
+    // New content does not inherit the right to run as its owner.
+    if (m_old.isHandleOpen()) file.setPermissions(m_oldStatus.mode & 0777);
     if (m_kept) {
         file.setPermissions(m_kept->mode & 0777);
         file.setTimes(m_kept->accessed, m_kept->modified);

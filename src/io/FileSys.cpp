@@ -208,6 +208,11 @@ int FileSys::getFileType(TextView path, LogBase& log) {
 uint64_t FileSys::fileSize64(TextView path, LogBase& log, bool& ok) {
     FileStatus status;
     ok = platform::getStatus(path.view(), status);
+    // A directory has no size, nor has a link that leads nowhere.
+    if (ok && !(status.attributes & (platform::archive | platform::device))) {
+        ok = false;
+        platform::setLastError(status.isDirectory() ? platform::accessDenied : platform::fileNotFound);
+    }
     if (!ok) log.LogLastWindowsError();
     return ok ? status.size : 0;
 }

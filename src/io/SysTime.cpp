@@ -172,10 +172,12 @@ void QuarvelSysTime::toGmtTime() {
 }
 
 void QuarvelSysTime::toLocalTime() {
-    if (m_bLocal) return;
-    int64_t seconds = countFields(*this);
-    m_offsetHint = offsetAt(seconds);
-    setFields(*this, seconds + m_offsetHint);
+    int64_t instant = getUnixTime64();
+    int offset = offsetAt(instant);
+    // A local time stays, but for one that the clock leaves out: it becomes what the clock shows instead.
+    if (m_bLocal && countFields(*this) == instant + offset) return;
+    m_offsetHint = offset;
+    setFields(*this, instant + offset);
     m_bLocal = true;
 }
 

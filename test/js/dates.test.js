@@ -38,6 +38,8 @@ test('a time comes back in every form it was set from', () => {
   assert.equal(time.Serialize(), '2021 9 2 11 15 0 1');
   assert.deepEqual([time.IsDst, time.UtcOffset], [1, 7200]);
   assert.equal(time.GetAsUnixTimeStr(true), String(seconds + 7200));
+  time.SetFromTimestamp('700101000000Z');
+  assert.equal(time.GetAsRfc822(false), 'Wed, 01 Jan 2070 00:00:00 GMT');
   assert.equal(time.SetFromRfc822('nonsense'), false);
   assert.match(time.LastErrorText, /Returning current date\/time/);
 });

@@ -36,4 +36,7 @@ test('a tree is walked level by level', (t) => {
   tree.BaseDir = `${root}/empty`;
   assert.equal(tree.BeginIterate(), false);
   assert.match(tree.LastErrorText, /Failed\./);
+  tree.BaseDir = `${root}/none`;
+  assert.equal(tree.BeginIterate(), false);
+  assert.match(tree.LastErrorText, /No such file or directory/);
 });

@@ -129,6 +129,13 @@ test('whole files, in a charset', (t) => {
   assert.equal(file.ReadEntireTextFile(at('a'), 'utf-16'), 'a中x-中x');
   assert.equal(file.ReplaceStrings(at('a'), 'utf-8', 'é', 'x'), 0);
   assert.equal(file.ReplaceStrings(at('none'), 'utf-8', 'é', 'x'), -1);
+  // The bytes of "a" stand across 愛 and 一, those of a backslash in ソ.
+  fs.writeFileSync(at('wide'), '\uFEFF愛一a', 'utf16le');
+  assert.equal(file.ReplaceStrings(at('wide'), 'utf-8', 'a', 'bc'), 1);
+  assert.equal(fs.readFileSync(at('wide'), 'utf16le'), '\uFEFF愛一bc');
+  fs.writeFileSync(at('sjis'), Buffer.from('835C5C', 'hex'));
+  assert.equal(file.ReplaceStrings(at('sjis'), 'shift_jis', '\\', '/'), 1);
+  assert.equal(fs.readFileSync(at('sjis'), 'hex'), '835c2f');
   assert.equal(file.WriteEntireTextFile(at('b'), 'x', 'no-such-charset', false), false);
   assert.ok(file.WriteEntireFile(at('b'), Buffer.from([1, 255])));
   assert.equal(file.ReadBinaryToEncoded(at('b'), 'hex'), '01FF');
@@ -147,6 +154,7 @@ test('directories, names and kinds', (t) => {
   assert.deepEqual(['', 'x', 'x/y/file', 'link', 'none'].map((name) => file.FileType(at(name))), [2, 2, 1, 3, 0]);
   assert.equal(file.FileType('/dev/null'), 99);
   assert.deepEqual([file.FileSize(at('x/y/file')), file.FileSizeStr(at('x/y/file'))], [7, '7']);
+  assert.deepEqual([file.FileSizeStr(at('x/y')), file.LastMethodSuccess], [null, false]);
   fs.truncateSync(at('x/y/file'), 5e9);
   assert.deepEqual([file.FileSize(at('x/y/file')), file.FileSize64(at('x/y/file'))], [0, 5e9]);
   assert.deepEqual([file.FileExists(at('x')), file.FileExists3(at('none'))], [true, 0]);

@@ -58,6 +58,10 @@ TEST_F(FileListTest, WalksATreeWithPatterns) {
     excluded.appendObject(std::make_unique<XString>("skipped"));
     EXPECT_EQ(list(tree, &excluded), "B.TXT a.txt sub sub/d.txt sub/deep sub/loop sub/deep/e.txt ");
 
+    // What was found stays relative to where it was looked for.
+    tree.setBaseDir(folder + "sub/deep");
+    EXPECT_EQ(list(tree, &excluded), "B.TXT a.txt sub sub/d.txt sub/deep sub/loop sub/deep/e.txt e.txt ");
+
     ExtPtrArraySb directories;
     EXPECT_TRUE(getDirsInDirectory(folder, "*", spec, directories, log));
     ASSERT_EQ(directories.getSize(), 2);

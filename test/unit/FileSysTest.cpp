@@ -61,8 +61,8 @@ TEST_F(FileSysTest, PathTexts) {
 
 TEST_F(FileSysTest, ReplacingAFileKeepsWhatItWas) {
     write("old", "old content");
-    chmod((folder + "old").c_str(), 0640);
     ASSERT_EQ(chown((folder + "old").c_str(), 1234, 1234), 0);
+    chmod((folder + "old").c_str(), 04640);  // the right to run as the owner was the old content's
     fs::create_symlink("old", folder + "link");
     {
         FileReplacement abandoned;

@@ -84,6 +84,9 @@ TEST(SysTime, Arithmetic) {
     QuarvelSysTime time = at(1616842800);  // the day before the change, 12:00
     time.addDays(1);
     EXPECT_EQ(iso(time, true), "2021-03-28T12:00:00+02:00");
+    time = at(1616808600);  // 02:30, which the next day leaves out
+    time.addDays(1);
+    EXPECT_EQ(iso(time, true), "2021-03-28T03:30:00+02:00");
     time = at(30);
     time.addSeconds(-100);
     EXPECT_EQ(time.getUnixTime64(), 0);
@@ -129,6 +132,7 @@ TEST(DateParser, MailDates) {
         {"1 Jan 50 12:15:00 AM", "1950-01-01T00:15:00Z"},
         {"Thu Sep 02 2021 13:15:00 GMT+0530 (IST)", "2021-09-02T07:45:00Z"},
         {"Thu, 02 Sep 2021 13:15:00 CET", "2021-09-02T13:15:00Z"},
+        {"Thu, 02 Sep 2021 13:15:00.500 +0200", "2021-09-02T11:15:00Z"},
         {"2021-09-02T23:30:00-01:00", "2021-09-03T00:30:00Z"},
     };
     LogNull log;
