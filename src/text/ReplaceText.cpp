@@ -37,11 +37,13 @@ size_t replaceText(DataBuffer& data, int codePage, const DataBuffer& from, const
     Cursor all{start, start + data.getSize()};
     switch (codePage) {
         case codepage::utf16:
-        case codepage::utf16BE:
             return replaceWhole(Utf16Reader<std::endian::little>{all}, data, from, to);
+        case codepage::utf16BE:
+            return replaceWhole(Utf16Reader<std::endian::big>{all}, data, from, to);
         case codepage::utf32:
-        case codepage::utf32BE:
             return replaceWhole(Utf32Reader<std::endian::little>{all}, data, from, to);
+        case codepage::utf32BE:
+            return replaceWhole(Utf32Reader<std::endian::big>{all}, data, from, to);
     }
     if (const CodePage* page = findCodePage(codePage); page && page->hasPairs)
         return replaceWhole(PageReader{all, page, page->asciiIdentity}, data, from, to);

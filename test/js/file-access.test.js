@@ -133,6 +133,9 @@ test('whole files, in a charset', (t) => {
   fs.writeFileSync(at('wide'), '\uFEFF愛一a', 'utf16le');
   assert.equal(file.ReplaceStrings(at('wide'), 'utf-8', 'a', 'bc'), 1);
   assert.equal(fs.readFileSync(at('wide'), 'utf16le'), '\uFEFF愛一bc');
+  fs.writeFileSync(at('big'), Buffer.from('FEFF00D800DC', 'hex')); // ØÜ: read the other way round, one character
+  assert.equal(file.ReplaceStrings(at('big'), 'utf-8', 'Ü', 'U'), 1);
+  assert.equal(fs.readFileSync(at('big'), 'hex'), 'feff00d80055');
   fs.writeFileSync(at('sjis'), Buffer.from('835C5C', 'hex'));
   assert.equal(file.ReplaceStrings(at('sjis'), 'shift_jis', '\\', '/'), 1);
   assert.equal(fs.readFileSync(at('sjis'), 'hex'), '835c2f');
