@@ -67,6 +67,8 @@ public:
     void qEncode(const void* bytes, size_t count, StringBuffer& out) const;
     static void qDecode(TextView text, DataBuffer& out);
     static bool QB_DecodeToUtf8(StringBuffer& text, LogBase& log);
+    // How long the run of words is that a text begins with, blanks between them included.
+    static size_t encodedWordsAtStart(std::string_view text);
     // The words' bytes, without regard to their charsets.
     static bool decodeEncodedWordsRaw(TextView text, DataBuffer& out);
     // A parameter's value of the form charset'language'text (RFC 2231).

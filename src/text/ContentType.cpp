@@ -60,6 +60,7 @@ private:
 };
 
 void appendParameter(TextView name, const StringBuffer& value, bool quoted, StringBuffer& out) {
+    quoted |= value.containsAnyOf(" \t;,=\"\\");
     out.append3(" ", name, quoted ? "=\"" : "=");
     ParamString::appendEscaped(value.view(), out);
     out.append(quoted ? "\";" : ";");

@@ -33,19 +33,24 @@ public:
         }
         std::string_view name = m_header.substr(start + 2, end - start - 2);
         int codePage = charsetNameToCodePageStr(name.substr(0, name.find('*')));
+        // Numbers below are encodings of bytes, such as "hex".
+        constexpr int leastCodePage = 100, ebcdic = 37;
+        if (codePage < leastCodePage && codePage != ebcdic) codePage = 0;
         if (m_log.isVerbose()) m_log.LogDataLong("DetectedCodePageQ", codePage);
         return codePage;
     }
 
     // "iso-8859-2" somewhere in the header or in the text that follows it. What is named must fit.
     int fromNames() {
-        if (char digit = digitAfter(m_header, "windows-125"); digit >= '0' && digit <= '8')
-            return ifConverts(1250 + digit - '0');
-        if (char digit = digitAfter(m_header, "iso-8859-"); digit >= '1' && digit <= '8')
-            return ifConverts(28590 + digit - '0');
-        for (auto [name, codePage] : {std::pair("koi8-r", 20866), std::pair("koi8-u", 21866)})
-            if (contains(m_header, name))
-                if (int found = ifConverts(codePage)) return found;
+        if (char digit = digitAfter(m_header, "windows-125"); digit >= '0' && digit <= '8') {
+            note("Detecting windows-125* code page.");
+            if (int found = ifConverts(1250 + digit - '0')) return found;
+        } else if (digit = digitAfter(m_header, "iso-8859-"); digit >= '1' && digit <= '8') {
+            note("Detecting iso-8859-* code page.");
+            if (int found = ifConverts(28590 + digit - '0')) return found;
+        } else if (int found = fromKoi8(m_header)) {
+            return found;
+        }
 
         constexpr std::pair<std::string_view, int> eastern[] = {
             {"GB2312", 936},      {"shift_jis", 932}, {"Windows-31J", 932}, {"ks_c_5601-1987", 949},
@@ -55,10 +60,11 @@ public:
                 if (int found = ifConverts(codePage)) return found;
         if (int found = fromSeries("iso-8859-", '2', '9', 28590)) return found;
         if (int found = fromSeries("windows-125", '0', '7', 1250)) return found;
-        for (auto [name, codePage] : {std::pair("koi8-r", 20866), std::pair("koi8-u", 21866)})
-            if (contains(m_text, name))
-                if (int found = ifConverts(codePage)) return found;
-        return 0;
+        return fromKoi8(m_text);
+    }
+
+    void note(TextView message) {
+        if (m_log.isVerbose()) m_log.LogInfo(message);
     }
 
     bool looksLikeUtf8() const {
@@ -108,6 +114,13 @@ private:
         return fits ? codePage : 0;
     }
 
+    int fromKoi8(std::string_view text) {
+        for (auto [name, codePage] : {std::pair("koi8-r", 20866), std::pair("koi8-u", 21866)})
+            if (contains(text, name))
+                if (int found = ifConverts(codePage)) return found;
+        return 0;
+    }
+
     int fromSeries(std::string_view name, char first, char last, int base) {
         if (!contains(m_text, name)) return 0;
         for (char digit = first; digit <= last; ++digit)
@@ -127,13 +140,33 @@ bool hasEncodedWordMark(std::string_view text) { return findEncodedWordMark(text
 int findHeaderCodePage(std::string_view header, std::string_view wholeText, int knownCodePage, TextView charsetClue,
                        LogBase& log) {
     Guess guess(header, wholeText, log);
-    if (hasEncodedWordMark(header)) return guess.fromEncodedWord();
-    if (asciiRun(header) == header.size()) return 0;
-    if (knownCodePage != 0) return knownCodePage;
-    if (isValidUtf8Text(header)) return codepage::utf8;
-    if (int found = guess.fromNames()) return found;
-    if (int found = charsetClue.empty() ? 0 : charsetNameToCodePageStr(charsetClue)) return found;
-    return guess.looksLikeUtf8() ? codepage::utf8 : guess.fromBytes();
+    if (hasEncodedWordMark(header)) {
+        guess.note("Header contains Q/B-encodings.");
+        return guess.fromEncodedWord();
+    }
+    if (asciiRun(header) == header.size()) {
+        guess.note("Header is entirely 7-bit with no Q or B encodings");
+        return 0;
+    }
+    guess.note("Header contains 8bit chars");
+    int found = knownCodePage;
+    if (found == 0 && isValidUtf8Text(header)) {
+        guess.note("bValidUtf8");
+        found = codepage::utf8;
+    }
+    if (found == 0) found = guess.fromNames();
+    if (found != 0) {
+        if (log.isVerbose()) log.LogDataLong("DetectedCodePage", found);
+        return found;
+    }
+    if (!charsetClue.empty()) found = charsetNameToCodePageStr(charsetClue);
+    if (found != 0) {
+        if (log.isVerbose()) log.LogData("usingCharsetClue", charsetClue);
+        return found;
+    }
+    if (!guess.looksLikeUtf8()) return guess.fromBytes();
+    guess.note("Probably utf-8");
+    return codepage::utf8;
 }
 
 }  // namespace quarvel

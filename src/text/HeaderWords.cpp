@@ -206,6 +206,19 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
     return true;
 }
 
+size_t ContentCoding::encodedWordsAtStart(std::string_view text) {
+    size_t length = 0;
+    for (size_t at = 0; text.substr(at, 2) == "=?";) {
+        size_t kind = text.find('?', at + 2);
+        if (kind == npos || kind + 2 >= text.size() || text[kind + 2] != '?') break;
+        size_t end = text.find("?=", kind + 3);
+        if (end == npos) break;
+        length = end + 2;
+        at = std::min(text.find_first_not_of(" \t\r\n", length), text.size());
+    }
+    return length;
+}
+
 bool ContentCoding::decodeEncodedWordsRaw(TextView text, DataBuffer& out) {
     readWords(
         text, [&](std::string_view part) { out.appendStr(part); },

@@ -88,34 +88,62 @@ void joinEncodedPieces(std::string_view name, std::string& value) {
         if (i == 0)
             joinedAt = from;
         else if (from < joinedAt)
-            joinedAt -= end + 1 - from;
+            joinedAt -= std::min(joinedAt - from, end + 1 - from);  // the piece may have held the first one
     }
     if (joinedAt == npos) return;
     if (value.compare(joinedAt, 2, " ;") == 0) value.erase(joinedAt, 1);
     value.insert(joinedAt, std::string(name) + "=\"" + joined + '"');
 }
 
+void appendDecoded(std::string_view text, StringBuffer& out, LogBase& log) {
+    StringBuffer part(text);
+    ContentCoding::QB_DecodeToUtf8(part, log);
+    out.appendSb(part);
+}
+
+void appendDecodedInQuotes(std::string_view text, StringBuffer& out, LogBase& log) {
+    StringBuffer part(text);
+    ContentCoding::QB_DecodeToUtf8(part, log);
+    ParamString::appendEscaped(part.view(), out);
+}
+
+// Text between quoted strings. A value that begins with words gets quotes: filename==?utf-8?Q?a=3B_b?=
+void decodeUnquoted(std::string_view text, StringBuffer& out, LogBase& log) {
+    const size_t lastEnd = text.rfind("?=");
+    size_t done = 0;
+    for (size_t at = 0; lastEnd != npos && (at = text.find("=?", at)) < lastEnd;) {
+        size_t before = at == 0 ? npos : text.find_last_not_of(blanks, at - 1);
+        size_t words = before != npos && text[before] == '=' ? ContentCoding::encodedWordsAtStart(text.substr(at)) : 0;
+        if (words == 0) {
+            at += 2;
+            continue;
+        }
+        size_t end = std::min(text.find(';', at + words), text.size());
+        appendDecoded(text.substr(done, at - done), out, log);
+        out.appendChar('"');
+        appendDecodedInQuotes(trimmed(text.substr(at, end - at)), out, log);
+        out.appendChar('"');
+        at = done = end;
+    }
+    appendDecoded(text.substr(done), out, log);
+}
+
 // Decodes the words of a value with parameters. What they hold cannot leave the quotes in which they stand.
 void decodeParameters(StringBuffer& value, LogBase& log) {
     std::string_view all = value.view();
-    StringBuffer out, part;
+    StringBuffer out;
     for (size_t at = 0; at < all.size();) {
         size_t open = std::min(all.find('"', at), all.size()), close = open + 1;
-        part.setString(all.substr(at, open - at));
-        ContentCoding::QB_DecodeToUtf8(part, log);
-        out.appendSb(part);
+        decodeUnquoted(all.substr(at, open - at), out, log);
         if (open == all.size()) break;
         while (close < all.size() && all[close] != '"') close += all[close] == '\\' ? 2 : 1;
         close = std::min(close, all.size());
         std::string_view quoted = all.substr(open + 1, close - open - 1);
         out.appendChar('"');
-        if (hasEncodedWordMark(quoted)) {
-            part.setString(quoted);
-            ContentCoding::QB_DecodeToUtf8(part, log);
-            ParamString::appendEscaped(part.view(), out);
-        } else {
+        if (hasEncodedWordMark(quoted))
+            appendDecodedInQuotes(quoted, out, log);
+        else
             out.append(quoted);
-        }
         if (close < all.size()) out.appendChar('"');
         at = close + 1;
     }
@@ -201,6 +229,7 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
         m_allowEncoding = true;
         if (!isAddresses) {
             if (m_value.containsNoCase("name*0=")) {
+                LogContextExitor context(log, "combineStarQB");
                 std::string value(m_value.view());
                 joinEncodedPieces(m_value.containsNoCase("filename*0=") ? "filename" : "name", value);
                 m_value.setString(value);
@@ -229,6 +258,8 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     if (traits & isOneLine) m_allowFolding = false;
     m_value.trim();
 }
+
+bool MimeField::holdsSecret(TextView name) { return isSecretField(trimmed(name)) || isCredentialField(trimmed(name)); }
 
 std::string MimeField::maskedValue(TextView fieldName, TextView fieldValue) {
     std::string_view name = trimmed(fieldName), value = fieldValue;

@@ -59,6 +59,7 @@ public:
     static void logField(TextView name, TextView value, LogBase& log);
     static void logLine(TextView tag, TextView line, LogBase& log);
     static std::string maskedValue(TextView name, TextView value);
+    static bool holdsSecret(TextView name);
 
 private:
     friend class FieldWriter;

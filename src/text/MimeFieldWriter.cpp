@@ -60,15 +60,9 @@ public:
         } else if (m_is7bit && codePage == codepage::ascii) {
             verbose("Appending 7bit value. (us-ascii)");
             appendFolded(value, {out, start});
-        } else if (m_field.m_fieldKind == MimeField::attributes) {
-            verbose("Attribute List");
-            writeAttributes(value, {out, start});
-        } else if (m_field.m_fieldKind == MimeField::addresses && isWrittenAsList(value)) {
-            verbose("Emitting MF Address List...");
-            writeAddresses(out);
         } else {
-            verbose("Emitting MF Text...");
-            writeText(value, {out, start});
+            if (codePage == codepage::ascii) verbose("Appending 8bit utf-8 value. (us-ascii email)");
+            writeByKind(value, {out, start});
         }
     }
 
@@ -78,6 +72,28 @@ private:
         size_t start;
         size_t length() const { return out.getSize() - start; }
     };
+
+    void writeByKind(std::string_view value, Line line) {
+        LogContextExitor context(m_log, "emitMfData");
+        if (m_field.m_fieldKind == MimeField::attributes) {
+            verbose("Attribute List");
+            LogContextExitor inner(m_log, "emitMfAttributes");
+            writeAttributes(value, line);
+        } else if (m_field.m_fieldKind == MimeField::text) {
+            verbose("Unstructured Text");
+            writeText(value, line);
+        } else {
+            verbose("Address List");
+            bool asList = isWrittenAsList(value);
+            verbose(asList                    ? "Emitting MF Address List..."
+                    : value.find('@') != npos ? "Emitting MF Text..."
+                                              : "Emitting MF Text....");
+            if (asList)
+                writeAddresses(line.out);
+            else
+                writeText(value, line);
+        }
+    }
 
     void verbose(TextView message) {
         if (m_log.isVerbose()) m_log.LogInfo(message);
@@ -136,7 +152,11 @@ private:
         if (needsEncoding(utf8)) {
             appendWords(data, line.out, m_field.m_allowFolding && m_field.m_fieldKind == MimeField::text, m_useQ);
         } else {
-            verbose("Does not need encoding...");
+            if (m_log.isVerbose()) {
+                if (!data.empty() && m_field.m_allowEncoding) m_log.LogInfo("Not encoding because the data is 7bit.");
+                m_log.LogInfo("Does not need encoding...");
+                m_log.LogDataBool("m_allowFolding", m_field.m_allowFolding);
+            }
             appendFolded(data, line);
         }
     }
@@ -219,6 +239,7 @@ private:
             if (isValue) {
                 std::string_view value = rest.substr(0, findOutsideQuotes(rest, ";"));
                 before.remove_prefix(std::min(before.find_first_not_of(" \t"), before.size()));
+                if (m_log.isVerbose()) m_log.LogData("attrName", before);
                 writeAttributeValue(value, equalIgnoringCase(before, "charset"), line.out);
                 rest.remove_prefix(value.size());
                 if (rest.empty()) return;
@@ -246,12 +267,14 @@ private:
             out.appendSb(text);
             return;
         }
-        // A quote inside keeps or gets its backslash; one at the end would swallow the closing quote.
+        // Backslashes stay with what they stand before, and a quote without one gets it. One at the end would swallow
+        // the closing quote.
         std::string_view inner = text.view();
         out.appendChar('"');
         for (size_t i = 0; i < inner.size(); ++i) {
-            if (inner[i] == '\\' && ++i == inner.size()) break;
-            if (inner[i] == '"' || (i && inner[i - 1] == '\\')) out.appendChar('\\');
+            bool escapes = inner[i] == '\\';
+            if (escapes && ++i == inner.size()) break;
+            if (escapes || inner[i] == '"') out.appendChar('\\');
             out.appendChar(uint8_t(inner[i]));
         }
         out.appendChar('"');

@@ -21,7 +21,15 @@ constexpr std::string_view emptyLine = "\r\n\r\n", utf8Mark = "\xEF\xBB\xBF";
 // The header's part of a text. Where line ends must be changed first, the result lies in the buffer.
 std::string_view cutHeader(std::string_view text, std::string_view marker, StringBuffer& converted, LogBase& log) {
     size_t end = text.find(marker);
-    if (end != npos) return text.substr(0, end);
+    if (end != npos) {
+        std::string_view header = text.substr(0, end);
+        size_t line = header.find('\n');
+        bool bareLineFeeds = line != npos && (line == 0 || header[line - 1] != '\r');
+        if (log.isVerbose() && header.find("\r\n") == npos)
+            log.LogInfo("No CRLF's found in header.  Converting line endings to CRLF.");
+        // The marker may be the body's, while the header's lines end otherwise.
+        return bareLineFeeds && marker == emptyLine ? header.substr(0, header.find("\n\n")) : header;
+    }
     constexpr struct {
         std::string_view ending;
         TextView message;
@@ -57,19 +65,44 @@ void mendUtf8(std::string_view text, StringBuffer& out) {
     }
 }
 
+// Text in these charsets, or in none that is known, isn't valid UTF-8 by chance. With pairs of bytes or in Thai it may.
+bool isToldFromUtf8(int codePage) {
+    return codePage == 0 || codePage == codepage::ascii || (codePage >= 1250 && codePage <= 1258) ||
+           codePage == 20866 || codePage == 21866 || (codePage >= 28591 && codePage <= 28605) ||
+           (codePage >= 50220 && codePage <= 50229);
+}
+
 void fieldToUtf8(std::string_view text, int codePage, StringBuffer& out, LogBase& log) {
-    if (codePage == codepage::utf8) {
+    // The header's code page may be that of an encoded word in another field.
+    if (codePage == codepage::utf8 || (isToldFromUtf8(codePage) && isValidUtf8Text(text))) {
         mendUtf8(text, out);
     } else if (text.find(utf8Mark) != npos) {
         if (log.isVerbose()) log.LogInfo("Detected utf-8 BOM in header field.");
         out.append(text);
         out.replaceAllOccurrences(utf8Mark, "");
     } else {
+        if (log.isVerbose()) log.LogInfo("Converting header field to utf-8 (1)");
         DataBuffer converted;
         EncodingConvert().EncConvert(codePage ? codePage : legacyCodePage(), codepage::utf8, text.data(), text.size(),
                                      converted, log);
         out.append(converted.text());
     }
+}
+
+// "From joe@example.com Tue Dec 1 ..." parts messages in a mailbox; "From : joe@example.com" is a field.
+bool partsMessages(std::string_view line) {
+    constexpr std::string_view start = "From ";
+    return line.starts_with(start) &&
+           !line.substr(std::min(line.find_first_not_of(" \t", start.size()), line.size())).starts_with(':');
+}
+
+// What goes on a field with a secret is one, too.
+void logRawLine(std::string_view line, std::string_view field, LogBase& log) {
+    constexpr TextView tag = "MimeHeader_rawLine";
+    if (line[0] != ' ' && line[0] != '\t')
+        MimeField::logLine(tag, line, log);
+    else
+        log.LogData(tag, MimeField::holdsSecret(field.substr(0, field.find(':'))) ? "***" : line);
 }
 
 }  // namespace
@@ -139,7 +172,8 @@ void MimeHeader::readFields(std::string_view header, LogBase& log) {
         size_t end = std::min({nextOf('\r', nextCr, at), nextOf('\n', nextLf, at), header.size()});
         std::string_view line = header.substr(at, end - at);
         at = end + 1;
-        if (line.empty() || line.starts_with("From ")) continue;  // the latter parts messages in a mailbox
+        if (line.empty() || partsMessages(line)) continue;
+        if (verbose) logRawLine(line, field, log);
         if (line[0] != ' ' && line[0] != '\t') {
             complete(isFolded ? std::string_view(unfolded) : field);
             field = line;

@@ -67,6 +67,8 @@ TEST(Header, EndsWhereTheTextSaysItDoes) {
         {"A: 1\nB: 2\n\r\nC: 3", "A=1|B=2"},
         {"A: 1\r\nB: 2\r\n\rC: 3", "A=1|B=2"},
         {"A: 1\rB: 2\r\rC: 3", "A=1|B=2"},
+        {"A: 1\nB: 2\n\nbody: x\r\n\r\n", "A=1|B=2"},
+        {"From me Tue\nFrom : a@b\n\n", "From=a@b"},
         {"A: 1\r\nB: 2", "A=1|B=2"},
         {"\r\n\r\nA: 1", ""},
         {"From me\r\nA: 1\r\n 2\r\n\t3\r\nnone\r\n: x", "A=1 2\t3"},
@@ -84,6 +86,10 @@ TEST(Header, FindsItsCodePage) {
         {"S: plain", 0, "S=plain"},
         {"S: =?iso-8859-1?Q?J=F6rg?=", 28591, "S=Jörg"},
         {"S: J\xC3\xB6rg", 65001, "S=Jörg"},
+        {"S: =?hex?Q?a?=\r\nT: J\xC3\xB6rg", 0, "S=a|T=Jörg"},
+        {"S: =?iso-8859-1?Q?=E4?=\r\nT: J\xC3\xB6rg\r\nU: J\xF6rg", 28591, "S=ä|T=Jörg|U=Jörg"},
+        {"S: =?us-ascii?Q?a?=\r\nT: J\xF6rg", 20127, "S=a|T=Jörg"},
+        {"S: \xCF\xF0\xE8\xE2\xE5\xF2\x98 windows-1251\r\n\r\nkoi8-r", 20866, "S=оПХБЕР≤ windows-1251"},
         {"S: \xCF\xF0\xE8\xE2\xE5\xF2\r\nC: windows-1251", 1251, "S=Привет|C=windows-1251"},
         {"S: \xF0\xD2\xC9\xD7\xC5\xD4\r\n\r\ncharset=KOI8-R", 20866, "S=Привет"},
         {"S: \xC8\xED", 1250, "S=Čí", "windows-1250"},
@@ -108,6 +114,10 @@ TEST(Header, KeepsValuesAsTheirFieldsNeedThem) {
         {"X\r\nBcc", "1\r\nBcc: c@d", "XBcc=1Bcc: c@d"},
         {"Content-Disposition", "attachment; filename*0=\"=?utf-8?B?w7w=?=\"; filename*1=\"=?utf-8?Q?=C3=B6?=\"",
          "Content-Disposition=attachment; filename=\"üö\";"},
+        {"Content-Disposition", "x; name*1=\"aaaaaaaa name*0=\"?Q?\" b\"; c",
+         "Content-Disposition=x; name=\"?Q?aaaaaaaa  b\"; c"},
+        {"Content-Disposition", "attachment; filename= =?utf-8?Q?a=3B_b=3D=22c?=.txt ; size=3",
+         "Content-Disposition=attachment; filename= \"a; b=\\\"c.txt\"; size=3"},
         {"Content-Disposition", "attachment; filename*0=\"a\"; filename*1=\"b\"",
          "Content-Disposition=attachment; filename*0=\"a\"; filename*1=\"b\""},
     };
@@ -132,6 +142,10 @@ TEST(Header, WritesWhatTheCodePageCanHold) {
               "Content-Disposition: attachment; filename=\"a.txt\"");
     EXPECT_EQ(line("Content-Type", "text/plain;  charset=\"utf-8\"; name=\"a,b;c\"; x=\"\""),
               "Content-Type: text/plain; charset=utf-8; name=\"a,b;c\"; x=\"\"");
+    const char* escaped = "Content-Disposition: attachment; filename=\"\\\\\\\\host\\\\a \\\"b\\\".txt\"";
+    EXPECT_EQ(written(parsed(escaped)), escaped);
+    EXPECT_EQ(line("To", "=?utf-8?Q?J=C3=B6rg?= Lee <a@b>, X =?utf-8?Q?=C3=B6?= <c@d>", 65001, true),
+              "To: =?utf-8?Q?J=C3=B6rg_Lee?= <a@b>, =?utf-8?Q?X_=C3=B6?= <c@d>");
     EXPECT_EQ(line("Content-Type", "a/b; name=x-y z", 65001, false, true), "Content-Type: a/b; name=x-y z");
     EXPECT_EQ(line("Content-Location", "http://x/?a=b.c;d=e"), "Content-Location: http://x/?a=b.c;d=e");
     const std::string word(1000, 'x'), words = "12345 " + std::string(60, 'a') + " " + std::string(60, 'b');
@@ -300,6 +314,7 @@ TEST(ContentType, ComesBackAsItWasRead) {
         {"a/b ; name = x y ;q=1", "a/b; name=\"xy\"; q=\"1\""},
         {"a/b; q=\"1\\\"2\\\\\"; r=\"open", "a/b; q=\"1\\\"2\"; r=\"open\""},
         {"a/b; name*0*=iso-8859-1'de'%FCber%20; name*1=\"100%25's\"; name*2*=%E4", "a/b; name=\"über 100%25'sä\""},
+        {"a/b; micalg=\"x; y=z\"; smime-type=q", "a/b; micalg=\"x; y=z\"; smime-type=q"},
         {"a/b; name*1=\"cs.utk.edu\"; name*0=\"ftp://\"", "a/b; name=\"ftp://cs.utk.edu\""},
         {"a/b; name*=us-ascii'en-us'This%20is%20%2A%2A%2Afun%2A%2A%2A", "a/b; name=\"This is ***fun***\""},
     };

@@ -42,6 +42,8 @@ TEST(MailAddress, ReadsListsOfAnyKind) {
         {"\"/C=DE/S=Mann\"@gate.org", "|\"/C=DE/S=Mann\"@gate.org"},
         {"=?utf-8?Q?J=C3=B6rg?= <j@x.de>", "=?utf-8?Q?J=C3=B6rg?=|j@x.de"},
         {"=?utf-8?Q?J=C3=B6rg_=3Cj=40x=2Ede=3E?=, a@b", "Jörg|j@x.de / |a@b"},
+        {"Why?Q?, joe@x.com", "|Why?Q? / |joe@x.com"},
+        {"=?utf-8?Q?J=C3=B6rg?= Lee <j@x.de>", "=?utf-8?Q?J=C3=B6rg?= Lee|j@x.de"},
         {"=?never ended, joe@x.com", "|=?never ended / |joe@x.com"},
         {"Joe\r\n <joe@x.com>,\r\n\tann@y.org", "Joe|joe@x.com / |ann@y.org"},
         {" , ,> ", ""}};

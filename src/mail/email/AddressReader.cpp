@@ -128,12 +128,12 @@ bool _qvEmailAddress::readList(TextView text, List& list, int maxItems, int dept
         if (item->displayName.isEmpty()) return;
         StringBuffer name(item->displayName.getUtf8Sb());
         item->displayName.clear();
-        if (name.contains("?B?") || name.contains("?Q?")) {
-            ContentCoding::QB_DecodeToUtf8(name, log);
-            item->loadSingleEmailAddr(name, depth, log);
-        } else {
+        StringBuffer decoded(name);
+        if (name.contains("?B?") || name.contains("?Q?")) ContentCoding::QB_DecodeToUtf8(decoded, log);
+        if (decoded.view() != name.view())
+            item->loadSingleEmailAddr(decoded, depth, log);
+        else
             item->address.setFromSbUtf8(name);
-        }
         finish();
     };
     Tokenizer tokens(text);
@@ -149,7 +149,9 @@ bool _qvEmailAddress::readList(TextView text, List& list, int maxItems, int dept
             finish();
             state = state == afterAngle ? inAngle : afterAddress;
         } else if (isText) {
-            if (state == inName && previous == Token::word) item->displayName.appendUtf8(" ");
+            // Blanks between encoded words are none; before and after them they part names.
+            bool isParted = previous == Token::word || (previous == Token::encodedWord && token == Token::word);
+            if (state == inName && isParted) item->displayName.appendUtf8(" ");
             item->displayName.appendUtf8(tokens.text);
             state = inName;
         } else if (token == Token::open) {

@@ -44,20 +44,22 @@ void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, String
 }  // namespace
 
 bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
-                                         LogBase&) const {
+                                         LogBase& log) const {
     if (displayName.isEmpty()) {
         appendOnOneLine(address.view(), out);
         return true;
     }
-    const StringBuffer& name = displayName.getUtf8Sb();
+    StringBuffer name(displayName.getUtf8Sb());
+    // As it came; in quotes nobody would decode it, nor where other text touches it.
+    size_t words = ContentCoding::encodedWordsAtStart(name.view());
+    bool inWords = words != 0 && words == name.getSize();
+    if (!inWords && encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
     bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
-    bool inWords = name.beginsWith("=?") && name.endsWith("?=");  // as it came; in quotes nobody would decode it
     if (!plain && encodeNames) {
         appendEncodedName(name, codePage ? codePage : codepage::utf8, useQ, out);
     } else if (inWords) {
-        StringBuffer words(name);
-        words.replaceAllOccurrences("?==?", "?= =?");
-        appendOnOneLine(words.view(), out);
+        name.replaceAllOccurrences("?==?", "?= =?");
+        appendOnOneLine(name.view(), out);
     } else if (plain && quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
         appendQuoted(name.view(), out);
     } else {
