@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/LogBase.h"
-#include "text/MimeHeader.h"
+#include "header/MimeHeader.h"
 
 using namespace quarvel;
 

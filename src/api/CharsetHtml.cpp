@@ -1,7 +1,7 @@
 #include "api/Charset.h"
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
-#include "mail/mht/HtmlHelp.h"
+#include "text/HtmlHelp.h"
 #include "text/Charset.h"
 #include "text/EncodingConvert.h"
 

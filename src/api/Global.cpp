@@ -4,7 +4,7 @@
 
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
-#include "net/transport/DnsCache.h"
+#include "net/names/DnsCache.h"
 #include "platform/Clock.h"
 #include "text/CharsetNames.h"
 

@@ -1,7 +1,7 @@
 #include "api/Task.h"
 
 #include "core/MethodFrame.h"
-#include "crypto/pk/Random.h"
+#include "crypto/random/Random.h"
 #include "platform/Clock.h"
 
 namespace quarvel {

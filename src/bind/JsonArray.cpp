@@ -1,9 +1,9 @@
-#include "json/JsonArray.h"
+#include "json/api/JsonArray.h"
 
 #include "api/DateTime.h"
 #include "api/StringBuilder.h"
 #include "bind/binding.h"
-#include "json/JsonObject.h"
+#include "json/api/JsonObject.h"
 
 namespace quarvel {
 

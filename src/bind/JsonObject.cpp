@@ -1,4 +1,4 @@
-#include "json/JsonObject.h"
+#include "json/api/JsonObject.h"
 
 #include "api/BinData.h"
 #include "api/DateTime.h"
@@ -6,7 +6,7 @@
 #include "api/StringBuilder.h"
 #include "api/StringTable.h"
 #include "bind/binding.h"
-#include "json/JsonArray.h"
+#include "json/api/JsonArray.h"
 
 namespace quarvel {
 

@@ -1,4 +1,4 @@
-#include "api/Xml.h"
+#include "xml/api/Xml.h"
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"

@@ -1,4 +1,4 @@
-#include "api/Xmp.h"
+#include "xml/xmp/api/Xmp.h"
 
 #include "bind/binding.h"
 

@@ -4,13 +4,13 @@
 #include <sstream>
 
 #include "PythonJudge.h"
-#include "api/Xml.h"
+#include "xml/api/Xml.h"
 #include "core/LogBase.h"
-#include "mail/email/EmailAddress.h"
+#include "header/EmailAddress.h"
 #include "text/Charset.h"
-#include "text/ContentType.h"
-#include "text/MimeHeader.h"
-#include "text/RawHeader.h"
+#include "header/ContentType.h"
+#include "header/MimeHeader.h"
+#include "header/RawHeader.h"
 
 using namespace quarvel;
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/LogBase.h"
-#include "mail/email/EmailAddress.h"
+#include "header/EmailAddress.h"
 
 using namespace quarvel;
 

@@ -3,7 +3,7 @@
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "crypto/cipher/SymSettings.h"
-#include "crypto/hash/PasswordEncryption.h"
+#include "crypto/cipher/PasswordEncryption.h"
 
 using namespace quarvel;
 

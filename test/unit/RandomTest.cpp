@@ -1,4 +1,4 @@
-#include "crypto/pk/Random.h"
+#include "crypto/random/Random.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>

@@ -4,7 +4,7 @@
 #include <random>
 #include <thread>
 
-#include "api/Xml.h"
+#include "xml/api/Xml.h"
 #include "xml/TreeNode.h"
 
 using namespace quarvel;

@@ -3,7 +3,7 @@
 #include "core/LogBase.h"
 #include "core/XString.h"
 #include "crypto/cipher/CryptAes.h"
-#include "crypto/pk/Random.h"
+#include "crypto/random/Random.h"
 
 namespace quarvel {
 

@@ -10,7 +10,7 @@
 #include "crypto/PiDigits.h"
 #include "crypto/Secrets.h"
 #include "crypto/hash/Sha2.h"
-#include "crypto/pk/Random.h"
+#include "crypto/random/Random.h"
 
 namespace quarvel {
 

@@ -8,7 +8,7 @@
 #include "core/StringBuffer.h"
 #include "crypto/Secrets.h"
 #include "crypto/cipher/XorBytes.h"
-#include "crypto/pk/Random.h"
+#include "crypto/random/Random.h"
 
 namespace quarvel {
 

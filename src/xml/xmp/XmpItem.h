@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "api/Xml.h"
+#include "xml/api/Xml.h"
 
 namespace quarvel {
 

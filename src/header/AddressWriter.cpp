@@ -1,0 +1,100 @@
+// Writes e-mail addresses as header fields hold them.
+
+#include "core/LogBase.h"
+#include "header/EmailAddress.h"
+#include "text/ContentCoding.h"
+#include "text/EncodingConvert.h"
+
+namespace quarvel {
+
+namespace {
+
+// Names come from outside: no character of theirs may end the quotes or the line.
+void appendQuoted(std::string_view name, StringBuffer& out) {
+    out.appendChar('"');
+    for (char c : name) {
+        if (c == '"' || c == '\\') out.appendChar('\\');
+        out.appendChar(uint8_t(c));
+    }
+    out.appendChar('"');
+}
+
+bool isLineControl(char c) { return c == '\r' || c == '\n' || c == 0; }
+
+void appendOnOneLine(std::string_view text, StringBuffer& out) {
+    for (char c : text)
+        if (!isLineControl(c)) out.appendChar(uint8_t(c));
+}
+
+void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, StringBuffer& out) {
+    DataBuffer converted;
+    StringBuffer charset;
+    if (!codePageToCharsetName(codePage, charset) || !EncodingConvert::convertWithoutLoss(codePage, name, converted)) {
+        charset.setString("utf-8");
+        converted.appendSb(name);
+    }
+    ContentCoding coding;
+    coding.qAlsoEncoded = ContentCoding::addressSpecials;
+    if (useQ)
+        coding.encodeRfc2047Q(converted.getData(), converted.getSize(), charset, out);
+    else
+        coding.encodeRfc2047B(converted.getData(), converted.getSize(), charset, out);
+}
+
+}  // namespace
+
+bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
+                                         LogBase& log) const {
+    if (displayName.isEmpty()) {
+        appendOnOneLine(address.view(), out);
+        return true;
+    }
+    StringBuffer name(displayName.getUtf8Sb());
+    // As it came; in quotes nobody would decode it, nor where other text touches it.
+    size_t words = ContentCoding::encodedWordsAtStart(name.view());
+    bool inWords = words != 0 && words == name.getSize();
+    if (!inWords && encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
+    bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
+    if (!plain && encodeNames) {
+        appendEncodedName(name, codePage ? codePage : codepage::utf8, useQ, out);
+    } else if (inWords) {
+        name.replaceAllOccurrences("?==?", "?= =?");
+        appendOnOneLine(name.view(), out);
+    } else if (plain && quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
+        appendQuoted(name.view(), out);
+    } else {
+        appendOnOneLine(name.view(), out);
+    }
+    if (!address.isEmpty()) {
+        out.append(" <");
+        appendOnOneLine(address.view(), out);
+        out.appendChar('>');
+    }
+    return true;
+}
+
+void _qvEmailAddress::emitAsMimeField(const List& list, int codePage, bool quoteNames, bool encodeNames, bool useQ,
+                                      StringBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "emitAsMimeField");
+    constexpr size_t longestLine = 68;
+    size_t column = 0;
+    StringBuffer text;
+    bool isFirst = true;
+    for (auto& item : list) {
+        text.weakClear();
+        item->emitOneAsMimeField(codePage, quoteNames, encodeNames, useQ, text, log);
+        if (text.isWhitespaceOnly()) continue;
+        size_t size = text.getSize();
+        if (!isFirst && column + size > longestLine) {
+            out.append(",\r\n ");
+            column = 0;
+        } else if (!isFirst) {
+            out.append(", ");
+        }
+        out.appendSb(text);
+        column += size + 2;
+        isFirst = false;
+    }
+}
+
+}  // namespace quarvel

@@ -1,0 +1,170 @@
+#include "header/ContentType.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "core/AsciiCase.h"
+#include "core/LogBase.h"
+#include "header/ParamString.h"
+#include "text/Charset.h"
+#include "text/ContentCoding.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+
+std::atomic<bool> noFormatFlowed{false};
+
+std::string_view upTo(std::string_view text, std::string_view set, size_t from) {
+    return text.substr(from, std::min(text.find_first_of(set, from), text.size()) - from);
+}
+
+// A name in pieces (RFC 2231): name*0*=utf-8''...; name*1="..."
+class NamePieces {
+public:
+    void add(std::string_view parameter, std::string_view value) {
+        std::string_view number = parameter.substr(parameter.find('*') + 1);
+        Piece piece{std::strtoul(std::string(number).c_str(), nullptr, 10), parameter.ends_with('*'),
+                    std::string(value)};
+        // A second beginning is the better one.
+        bool restarts = piece.number == 0 && std::any_of(m_pieces.begin(), m_pieces.end(),
+                                                         [](const Piece& other) { return other.number == 0; });
+        if (restarts) m_pieces.clear();
+        m_pieces.push_back(std::move(piece));
+    }
+    bool isEmpty() const { return m_pieces.empty(); }
+
+    void decode(StringBuffer& out, LogBase& log) {
+        std::stable_sort(m_pieces.begin(), m_pieces.end(),
+                         [](const Piece& a, const Piece& b) { return a.number < b.number; });
+        // Only the first piece names a charset; pieces without "*" at the end are as they stand.
+        StringBuffer encoded(m_pieces[0].isEncoded ? "" : "''"), charset;
+        for (const Piece& piece : m_pieces) {
+            if (piece.isEncoded)
+                encoded.append(piece.text);
+            else
+                ContentCoding::urlEncodeRfc3986(piece.text.data(), piece.text.size(), encoded);
+        }
+        ContentCoding::decodeStarEncoded(encoded, "utf-8", out, charset, log);
+    }
+
+private:
+    struct Piece {
+        unsigned long number;
+        bool isEncoded;
+        std::string text;
+    };
+    std::vector<Piece> m_pieces;
+};
+
+void appendParameter(TextView name, const StringBuffer& value, bool quoted, StringBuffer& out) {
+    quoted |= value.containsAnyOf(" \t;,=\"\\");
+    out.append3(" ", name, quoted ? "=\"" : "=");
+    ParamString::appendEscaped(value.view(), out);
+    out.append(quoted ? "\";" : ";");
+}
+
+}  // namespace
+
+void _qvContentType::setNoFormatFlowed() { noFormatFlowed = true; }
+
+void _qvContentType::clear() {
+    for (StringBuffer* text :
+         {&m_mediaType, &m_name, &m_protocol, &m_micalg, &m_boundary, &m_smimeType, &m_typeParam, &m_reportType})
+        text->clear();
+    m_params.clearAllParams();
+    m_formatFlowed = !noFormatFlowed;
+}
+
+void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& log) {
+    clear();
+    charset.clear();
+    if (value.isNone()) return;
+    ParamString protectedText;
+    protectedText.setString(value, true);
+    std::string_view all = protectedText.view(), type = upTo(all, "; \t\r", 0);
+    m_mediaType.append(type);
+    m_mediaType.toLowerCase();
+
+    std::string rest(all.substr(std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size())));
+    std::erase_if(rest, [](char c) { return c == ' ' || c == '\t'; });
+    const struct {
+        std::string_view name;
+        StringBuffer& text;
+    } lowerCased[] = {{"protocol", m_protocol},
+                      {"micalg", m_micalg},
+                      {"smime-type", m_smimeType},
+                      {"report-type", m_reportType},
+                      {"type", m_typeParam}};
+    NamePieces pieces;
+    for (size_t at = 0; at < rest.size();) {
+        size_t equals = rest.find('=', at);
+        if (equals == npos) break;
+        std::string_view name = std::string_view(rest).substr(at, equals - at), marked = upTo(rest, ";", equals + 1);
+        at = std::min(rest.find_first_not_of(';', equals + 1 + marked.size()), rest.size());
+        // A word without a value before it, and what is left of a folded line.
+        name.remove_prefix(std::min(name.find_last_of(";\r\n") + 1, name.size()));
+        std::string_view text = protectedText.original(marked);
+
+        auto known = std::find_if(std::begin(lowerCased), std::end(lowerCased),
+                                  [&](auto& entry) { return equalIgnoringCase(entry.name, name); });
+        if (known != std::end(lowerCased)) {
+            known->text.setString(text);
+            known->text.toLowerCase();
+            known->text.trim();
+        } else if (equalIgnoringCase(name, "boundary")) {
+            m_boundary.setString(text);
+        } else if (equalIgnoringCase(name, "name")) {
+            m_name.setString(text);
+            m_name.trim();
+        } else if (equalIgnoringCase(name, "charset")) {
+            charset.setByName(text);
+        } else if (equalIgnoringCase(name.substr(0, 5), "name*")) {
+            pieces.add(name, text);
+        } else if (equalIgnoringCase(name.substr(0, 6), "format") && equalIgnoringCase(text.substr(0, 6), "flowed")) {
+            m_formatFlowed = !noFormatFlowed;
+        } else {
+            m_params.addParam(name, text, true);
+        }
+    }
+    if (pieces.isEmpty()) return;
+    m_name.weakClear();
+    pieces.decode(m_name, log);
+    m_name.trim();
+}
+
+void _qvContentType::buildValue(StringBuffer& out, const _qvCharset& given, bool usAsciiDefault,
+                                bool charsetOnlyForText) const {
+    StringBuffer text(m_mediaType);
+    _qvCharset charset(given);
+    if (usAsciiDefault && charset.getCodePage() == 0 && m_mediaType.beginsWithNoCase("text") &&
+        !m_mediaType.containsNoCase("rfc822-headers"))
+        charset.setByName("us-ascii");
+    bool isText = m_mediaType.beginsWith("text") || m_mediaType.beginsWith("message") ||
+                  m_typeParam.beginsWith("text") || m_mediaType.contains("multipart/signed");
+    if (charset.getCodePage() != 0 && (isText || !charsetOnlyForText)) text.append2("; charset=", charset.getName());
+    text.appendChar(';');
+
+    auto append = [&](TextView name, const StringBuffer& value, bool quoted = true) {
+        if (!value.isEmpty()) appendParameter(name, value, quoted, text);
+    };
+    if (!m_mediaType.contains("multipart")) append("type", m_typeParam);
+    if (m_mediaType.equals("multipart/report")) append("report-type", m_reportType);
+    append("boundary", m_boundary);
+    append("name", m_name);
+    append("protocol", m_protocol);
+    append("micalg", m_micalg, false);
+    append("smime-type", m_smimeType, false);
+    if (m_formatFlowed && !noFormatFlowed && m_mediaType.equalsNoCase("text/plain") && !text.contains("flowed"))
+        text.append(" format=flowed;");
+    for (const StringPair& param : m_params) appendParameter(param.getKeySb(), param.getValueSb(), true, text);
+
+    text.trim();
+    if (text.endsWith(";")) text.shorten(1);
+    text.trim();
+    out.appendSb(text);
+}
+
+}  // namespace quarvel

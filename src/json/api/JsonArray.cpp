@@ -1,0 +1,310 @@
+#include "json/api/JsonArray.h"
+
+#include <algorithm>
+
+#include "api/DateTime.h"
+#include "api/StringBuilder.h"
+#include "io/FileSys.h"
+#include "json/api/JsonObject.h"
+
+namespace quarvel {
+
+// The array stands in an object, which is its document's root.
+bool ClsJsonArray::loadText(DataBuffer& text, LogBase& log) {
+    JsonNode array(JsonNode::Kind::array);
+    if (text.getSize() < 200 && !text.containsChar('['))
+        log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
+    if (!parseJsonArray(text, array)) {
+        log.LogError("Unable to get array at index 0.");
+        return false;
+    }
+    array.setName(JsonText::copy("array"));
+    auto document = makeRef<_qvJsonDoc>();
+    attach(document, document->root().insert(-1, std::move(array)));
+    return true;
+}
+
+void ClsJsonArray::ensureArray() {
+    if (!wasNeverAttached()) return;
+    DataBuffer empty;
+    empty.appendStr("[]");
+    LogNull none;
+    loadText(empty, none);
+}
+
+int ClsJsonArray::get_Size() const {
+    CritSecExitor lock(*this);
+    Access array(*this);
+    return array ? array->size() : 0;
+}
+
+bool ClsJsonArray::add(int index, JsonNode value) {
+    ensureArray();
+    Access array(*this);
+    if (!array) return false;
+    array->insert(index, std::move(value));
+    return true;
+}
+
+bool ClsJsonArray::AddArrayAt(int index) {
+    ContextFrame frame(*this, "AddArrayAt");
+    if (add(index, JsonNode(JsonNode::Kind::array))) return true;
+    frame.log().LogError("Cannot lock JSON value.");
+    return false;
+}
+
+bool ClsJsonArray::AddBoolAt(int index, bool value) {
+    ContextFrame frame(*this, "AddBoolAt");
+    return add(index, jsonBool(value));
+}
+
+bool ClsJsonArray::AddIntAt(int index, int value) {
+    ContextFrame frame(*this, "AddIntAt");
+    return add(index, jsonWord(std::to_string(value)));
+}
+
+bool ClsJsonArray::AddNullAt(int index) {
+    ContextFrame frame(*this, "AddNullAt");
+    return add(index, jsonWord("null"));
+}
+
+bool ClsJsonArray::AddNumberAt(int index, const XString& number) {
+    ContextFrame frame(*this, "AddNumberAt");
+    JsonNode value;
+    return readJsonNumber(number, value, frame.log()) && add(index, std::move(value));
+}
+
+bool ClsJsonArray::AddObjectAt(int index) {
+    ContextFrame frame(*this, "AddObjectAt");
+    return add(index, JsonNode(JsonNode::Kind::object));
+}
+
+bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& object) {
+    CritSecPairExitor locks(*this, object);
+    ContextFrame frame(*this, "AddObjectCopyAt");
+    JsonNode copied(JsonNode::Kind::object);
+    if (object.copyTo(copied) && add(index, std::move(copied))) return true;
+    frame.log().LogError("Failed to add object at the given index.");
+    return false;
+}
+
+bool ClsJsonArray::AddStringAt(int index, const XString& value) {
+    ContextFrame frame(*this, "AddStringAt");
+    return add(index, jsonString(value));
+}
+
+bool ClsJsonArray::AppendArrayItems(ClsJsonArray& array) {
+    CritSecPairExitor locks(*this, array);
+    ContextFrame frame(*this, "AppendArrayItems");
+    ensureArray();
+    JsonNode copied(JsonNode::Kind::array);
+    if (!array.copyTo(copied)) return false;
+    Access own(*this);
+    if (!own) return false;
+    for (JsonNode& element : copied.children()) own->insert(-1, std::move(element));
+    return true;
+}
+
+Ref<ClsJsonArray> ClsJsonArray::ArrayAt(int index) {
+    ContextFrame frame(*this, "ArrayAt");
+    Access array(*this);
+    JsonNode* element = array ? array->childAt(index) : nullptr;
+    if (!element || !element->isArray()) return {};
+    auto handle = makeRef<ClsJsonArray>();
+    handle->attach(m_document, *element);
+    return handle;
+}
+
+Ref<ClsJsonObject> ClsJsonArray::ObjectAt(int index) {
+    ContextFrame frame(*this, "ObjectAt");
+    Access array(*this);
+    JsonNode* element = array ? array->childAt(index) : nullptr;
+    if (!element || !element->isObject()) return {};
+    auto handle = makeRef<ClsJsonObject>();
+    handle->attach(m_document, *element);
+    return handle;
+}
+
+bool ClsJsonArray::textAt(int index, StringBuffer& out) const {
+    CritSecExitor lock(*this);
+    Access array(*this);
+    JsonNode* element = array ? array->childAt(index) : nullptr;
+    return element && element->appendText(out);
+}
+
+bool ClsJsonArray::BoolAt(int index) {
+    ContextFrame frame(*this, "BoolAt");
+    StringBuffer text;
+    return textAt(index, text) && text.equalsNoCase("true");
+}
+
+bool ClsJsonArray::IsNullAt(int index) {
+    ContextFrame frame(*this, "IsNullAt");
+    StringBuffer text;
+    return textAt(index, text) && text.equalsNoCase("null");
+}
+
+int ClsJsonArray::IntAt(int index) {
+    ContextFrame frame(*this, "IntAt");
+    StringBuffer text;
+    return textAt(index, text) ? text.intValue() : 0;
+}
+
+bool ClsJsonArray::StringAt(int index, XString& out) {
+    ContextFrame frame(*this, "StringAt");
+    StringBuffer text;
+    return textAt(index, text) && out.takeUtf8Sb(text);
+}
+
+bool ClsJsonArray::DateAt(int index, ClsDateTime& date) {
+    CritSecPairExitor locks(*this, date);
+    ContextFrame frame(*this, "DateAt");
+    StringBuffer text;
+    return textAt(index, text) && date.setFromDateText(true, text);
+}
+
+bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
+    CritSecPairExitor locks(*this, date);
+    ContextFrame frame(*this, "DtAt");
+    StringBuffer text;
+    QuarvelSysTime time;
+    if (!textAt(index, text) || !time.setFromDateText(local, text)) return false;
+    ClsDateTime::sysTimeToDtObj(time, local, date);
+    return true;
+}
+
+int ClsJsonArray::TypeAt(int index) {
+    ContextFrame frame(*this, "TypeAt");
+    Access array(*this);
+    JsonNode* element = array ? array->childAt(index) : nullptr;
+    return element ? element->typeCode() : -1;
+}
+
+void ClsJsonArray::Clear() {
+    ContextFrame frame(*this, "Clear");
+    Access array(*this);
+    if (array) array->clearChildren();
+}
+
+bool ClsJsonArray::DeleteAt(int index) {
+    ContextFrame frame(*this, "DeleteAt");
+    Access array(*this);
+    return array && array->removeAt(index);
+}
+
+bool ClsJsonArray::Swap(int index1, int index2) {
+    ContextFrame frame(*this, "Swap");
+    Access array(*this);
+    if (!array || !array->childAt(index1) || !array->childAt(index2)) return false;
+    std::swap(*array->childAt(index1), *array->childAt(index2));
+    return true;
+}
+
+int ClsJsonArray::FindObject(const XString& name, const XString& value, bool caseSensitive) {
+    ContextFrame frame(*this, "FindObject");
+    Access array(*this);
+    if (!array) return -1;
+    StringBuffer text;
+    for (int i = 0, n = array->size(); i < n; ++i) {
+        JsonNode* element = array->childAt(i);
+        if (!element->isObject()) continue;
+        auto& members = element->children();
+        auto member = std::find_if(members.begin(), members.end(), [&](const JsonNode& each) {
+            text.clear();
+            each.appendNameDecoded(text);
+            return text.view() == name.view();
+        });
+        text.clear();
+        if (member != members.end() && member->appendText(text) && text.matchesWildcard(value, caseSensitive)) return i;
+    }
+    return -1;
+}
+
+int ClsJsonArray::FindString(const XString& value, bool caseSensitive) {
+    ContextFrame frame(*this, "FindString");
+    Access array(*this);
+    StringBuffer text;
+    for (int i = 0, n = array ? array->size() : 0; i < n; ++i) {
+        text.clear();
+        if (array->childAt(i)->appendText(text) && text.matchesWildcard(value, caseSensitive)) return i;
+    }
+    return -1;
+}
+
+bool ClsJsonArray::set(int index, JsonNode value) {
+    ensureArray();
+    Access array(*this);
+    JsonNode* element = array ? array->childAt(index) : nullptr;
+    if (!element || element->isObject()) return false;
+    element->setValue(std::move(value));
+    return true;
+}
+
+bool ClsJsonArray::SetBoolAt(int index, bool value) {
+    ContextFrame frame(*this, "SetBoolAt");
+    return set(index, jsonBool(value));
+}
+
+bool ClsJsonArray::SetIntAt(int index, int value) {
+    ContextFrame frame(*this, "SetIntAt");
+    return set(index, jsonWord(std::to_string(value)));
+}
+
+bool ClsJsonArray::SetNullAt(int index) {
+    ContextFrame frame(*this, "SetNullAt");
+    return set(index, jsonWord("null"));
+}
+
+bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
+    ContextFrame frame(*this, "SetNumberAt");
+    JsonNode value;
+    return readJsonNumber(number, value, frame.log()) && set(index, std::move(value));
+}
+
+bool ClsJsonArray::SetStringAt(int index, const XString& value) {
+    ContextFrame frame(*this, "SetStringAt");
+    return set(index, jsonString(value));
+}
+
+bool ClsJsonArray::emitToSb(StringBuffer& out) {
+    CritSecExitor lock(*this);
+    ensureArray();
+    Access array(*this);
+    return array && emitJson(*array.node(), {.compact = m_emitCompact, .crlf = m_emitCrlf}, out);
+}
+
+bool ClsJsonArray::Emit(XString& out) {
+    ContextFrame frame(*this, "Emit");
+    StringBuffer text;
+    return emitToSb(text) && out.takeUtf8Sb(text);
+}
+
+bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
+    CritSecPairExitor locks(*this, out);
+    ContextFrame frame(*this, "EmitSb");
+    StringBuffer text;
+    return emitToSb(text) && out.content().appendSbUtf8(text);
+}
+
+bool ClsJsonArray::Load(const XString& json) {
+    ContextFrame frame(*this, "Load");
+    DataBuffer text;
+    LogNull none;
+    if (json.getSizeUtf8() < 512 && json.view().find('[') == std::string_view::npos && !json.isEmpty() &&
+        FileSys::getFileType(json, none) == FileSys::file) {
+        frame.log().LogDataX("loadedFile", json);
+        return text.loadFileUtf8(json, frame.log()) && loadText(text, frame.log());
+    }
+    text.appendStr(json);
+    return loadText(text, frame.log());
+}
+
+bool ClsJsonArray::LoadSb(ClsStringBuilder& json) {
+    CritSecPairExitor locks(*this, json);
+    ContextFrame frame(*this, "LoadSb");
+    DataBuffer text;
+    text.appendStr(json.content());
+    return loadText(text, frame.log());
+}
+
+}  // namespace quarvel

@@ -1,0 +1,91 @@
+#include "net/names/DnsCache.h"
+
+#include <memory>
+
+#include "core/GlobalSettings.h"
+#include "core/HashMap.h"
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+namespace {
+
+struct DnsCacheRecord {
+    std::string address;
+    uint32_t tickInserted;
+};
+using Records = ObjectMap<DnsCacheRecord>;
+
+// When the newer generation is full it becomes the older one.
+struct DnsCache {
+    static constexpr size_t generationSize = 800;
+    QuarvelCritSec lock;
+    Records newer, older;
+};
+
+DnsCache& cache() {
+    static auto& cache = *new DnsCache;
+    return cache;
+}
+
+bool isExpired(const DnsCacheRecord& record) {
+    uint32_t timeToLive = globalSettings().dnsTimeToLive;
+    return timeToLive && platform::tickCount() - record.tickInserted > timeToLive;
+}
+
+// Four numbers up to 255. 255.255.255.255 is nobody's address.
+bool isIpv4Address(std::string_view text) {
+    if (text == "255.255.255.255") return false;
+    for (int part = 0; part < 4; ++part) {
+        size_t digits = 0, value = 0;
+        for (; digits < text.size() && text[digits] >= '0' && text[digits] <= '9' && digits < 4; ++digits)
+            value = value * 10 + size_t(text[digits] - '0');
+        if (!digits || value > 255) return false;
+        text.remove_prefix(digits);
+        if (part == 3) return text.empty();
+        if (!text.starts_with('.')) return false;
+        text.remove_prefix(1);
+    }
+    return false;
+}
+
+}  // namespace
+
+void dnsCacheInsert(TextView hostname, TextView address) {
+    if (!globalSettings().enableDnsCaching || hostname.empty() || address.empty()) return;
+    DnsCache& names = cache();
+    CritSecExitor lock(names.lock);
+    if (names.newer.getCount() >= DnsCache::generationSize) {
+        names.older = std::move(names.newer);
+        names.newer = Records();
+    }
+    names.newer.insert(hostname, std::make_unique<DnsCacheRecord>(std::string(address), platform::tickCount()));
+}
+
+bool dnsCacheLookup(TextView hostname, StringBuffer& address) {
+    address.clear();
+    if (!globalSettings().enableDnsCaching) return false;
+    DnsCache& names = cache();
+    CritSecExitor lock(names.lock);
+    for (Records* records : {&names.newer, &names.older}) {
+        const DnsCacheRecord* record = records->lookup(hostname);
+        if (!record) continue;
+        if (!isExpired(*record)) return address.append(record->address);
+        records->removeKey(hostname);
+        return false;
+    }
+    return false;
+}
+
+bool dnsCacheLookupOrLiteral(TextView hostname, StringBuffer& address) {
+    return isIpv4Address(hostname) ? address.setString(hostname) : dnsCacheLookup(hostname, address);
+}
+
+void dnsCacheClear() {
+    DnsCache& names = cache();
+    CritSecExitor lock(names.lock);
+    names.newer = Records();
+    names.older = Records();
+}
+
+}  // namespace quarvel

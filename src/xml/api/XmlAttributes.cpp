@@ -1,0 +1,65 @@
+// Xml: changing attributes.
+
+#include "xml/api/XmlWork.h"
+
+namespace quarvel {
+
+bool ClsXml::addAttributeUtf8(TextView name, TextView value) {
+    return onElement([&](TreeNode& node) { return (node.addAttribute(trimmed(name), value), true); });
+}
+// A replaced attribute comes last.
+bool ClsXml::updateAttributeUtf8(TextView name, TextView value) {
+    return onElement([&](TreeNode& node) { return (node.updateAttribute(trimmed(name), value), true); });
+}
+bool ClsXml::updateAttributeIntUtf8(TextView name, int value, LogBase&) {
+    return !name.isNone() && updateAttributeUtf8(name, std::to_string(value));
+}
+bool ClsXml::removeAttributeUtf8(TextView name) {
+    return onElement([&](TreeNode& node) { return (node.removeAttribute(trimmed(name)), true); });
+}
+
+bool ClsXml::AddAttribute(const XString& name, const XString& value) {
+    ContextFrame frame(*this, "AddAttribute");
+    return addAttributeUtf8(name, value);
+}
+bool ClsXml::AddAttributeInt(const XString& name, int value) {
+    ContextFrame frame(*this, "AddAttributeInt");
+    return addAttributeUtf8(name, std::to_string(value));
+}
+bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
+    ContextFrame frame(*this, "AddOrUpdateAttribute");
+    return updateAttributeUtf8(name, value);
+}
+bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
+    ContextFrame frame(*this, "AddOrUpdateAttributeI");
+    return updateAttributeUtf8(name, std::to_string(value));
+}
+bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
+    ContextFrame frame(*this, "UpdateAttribute");
+    return updateAttributeUtf8(name, value);
+}
+bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
+    ContextFrame frame(*this, "UpdateAttributeInt");
+    return !trimmed(name).empty() && updateAttributeUtf8(name, std::to_string(value));
+}
+bool ClsXml::AddToAttribute(const XString& name, int amount) {
+    return inMethod("AddToAttribute", [&](TreeNode& node) {
+        StringBuffer value, cleaned;
+        std::string_view stored = TreeNode::attributeName(trimmed(name), cleaned);
+        node.getAttributeValue(stored, value);
+        node.updateAttribute(stored, std::to_string(int64_t(value.intValue()) + amount));
+        return true;
+    });
+}
+bool ClsXml::RemoveAttribute(const XString& name) {
+    ContextFrame frame(*this, "RemoveAttribute");
+    return removeAttributeUtf8(name);
+}
+bool ClsXml::RemoveAllAttributes() {
+    return inMethod("RemoveAllAttributes", [](TreeNode& node) { return (node.removeAllAttributes(), true); });
+}
+int ClsXml::PruneAttribute(const XString& name) {
+    return inMethod("PruneAttribute", [&](TreeNode& node) { return node.removeAttributeInSubtree(name); });
+}
+
+}  // namespace quarvel
