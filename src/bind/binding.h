@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -232,6 +233,24 @@ constexpr Member property(const char* name) {
     member.params = S::P::table;
     member.paramCount = S::P::count;
     return member;
+}
+
+// The members of several tables as one: classes that share settings share the table of their members.
+template <size_t... counts>
+constexpr std::array<Member, (counts + ...)> together(const Member (&... tables)[counts]) {
+    std::array<Member, (counts + ...)> all{};
+    size_t at = 0;
+    auto add = [&](const Member* members, size_t count) {
+        for (size_t i = 0; i < count; ++i) all[at++] = members[i];
+    };
+    (add(tables, counts), ...);
+    return all;
+}
+
+template <class C, size_t count>
+constexpr ClassBinding classBinding(const char* name, const std::array<Member, count>& members, int flags = quiet) {
+    return {name, &classKey<C>, [] { return Ref<ClsBase>(makeRef<C>()); }, uint8_t(flags), members.data(),
+            uint16_t(count)};
 }
 
 template <class C, size_t count>

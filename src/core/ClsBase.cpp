@@ -90,6 +90,20 @@ MethodFrame::~MethodFrame() {
     m_object.log().LeaveContext();
 }
 
+WaitingFrame::WaitingFrame(ClsBase& object, TextView method) : m_object(object) {
+    m_log.takeSettings(object.log());
+    ClsBase::enterContextInLog(method, m_log);
+}
+
+WaitingFrame::~WaitingFrame() {
+    if (std::uncaught_exceptions() > m_exceptions) {
+        m_log.LogError("Out of memory, or an internal error.");
+        ClsBase::logSuccessFailureToLog(false, m_log);
+    }
+    m_log.LeaveContext();
+    m_object.log().takeOutcome(m_log);
+}
+
 ContextFrame::ContextFrame(ClsBase& object, TextView method) : m_lock(object), m_object(object) {
     log().ClearLog();
     log().EnterContext(method);

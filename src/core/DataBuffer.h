@@ -23,6 +23,11 @@ class DataBuffer {
 public:
     DataBuffer() = default;
     explicit DataBuffer(std::span<const uint8_t> bytes) { append(bytes); }
+    // Copies are asked for by name; a struct of settings that has one among its fields copies it too.
+    explicit DataBuffer(const DataBuffer& other) {
+        setSecure(other.isSecure());
+        append(other.bytes());
+    }
     DataBuffer(DataBuffer&&) noexcept = default;
     DataBuffer& operator=(DataBuffer&&) noexcept = default;
 

@@ -114,6 +114,7 @@ public:
     void setLastJsonK(int64_t index);
     const std::vector<JsonNote>& jsonNotes() const { return m_jsonNotes; }
     void clearLastJsonData() { m_jsonNotes.clear(); }
+    void takeJsonNotes(LogBase& other) { m_jsonNotes.swap(other.m_jsonNotes); }
     Ref<ClsJsonObject> getLastJsonDataClone() const;
 
     int64_t amzClockSkew = 0;  // seconds; request signers subtract it from the clock

@@ -139,4 +139,22 @@ void _qvLogger::takeErrorLog(_qvLogger& other) {
     m_tree = std::exchange(other.m_tree, std::make_unique<_qvErrorLog>());
 }
 
+void _qvLogger::takeSettings(_qvLogger& owner) {
+    XString path;
+    owner.getDebugLogFilePath(path);
+    if (!path.isEmpty()) setDebugLogFilePath(path);
+    setVerbose(owner.isVerbose());
+    CritSecExitor lock(owner.m_lock);
+    setOptions(owner.options());
+    amzClockSkew = owner.amzClockSkew;
+    shareAbortRequest(owner);
+}
+
+void _qvLogger::takeOutcome(_qvLogger& call) {
+    takeErrorLog(call);
+    CritSecExitor lock(m_lock);
+    takeJsonNotes(call);
+    amzClockSkew = call.amzClockSkew;
+}
+
 }  // namespace quarvel

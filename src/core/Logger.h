@@ -38,6 +38,9 @@ public:
     void setRootTag(TextView tag);
     // Takes the other's tree over and leaves it an empty one.
     void takeErrorLog(_qvLogger& other);
+    // For the log of one call beside the object's own: what the object has chosen, and at its end what the call found.
+    void takeSettings(_qvLogger& owner);
+    void takeOutcome(_qvLogger& call);
 
 private:
     void debugLine(size_t depth, TextView a, TextView b = {}, TextView c = {});

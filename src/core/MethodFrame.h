@@ -33,6 +33,27 @@ private:
     int m_exceptions = std::uncaught_exceptions();
 };
 
+// The frame of methods that wait for a peer: it holds no lock of the object meanwhile. The call has a log of its own,
+// with the settings that the object's log carries down, and it becomes the object's when the call ends.
+class WaitingFrame {
+public:
+    WaitingFrame(ClsBase& object, TextView method);
+    ~WaitingFrame();
+    WaitingFrame(const WaitingFrame&) = delete;
+    WaitingFrame& operator=(const WaitingFrame&) = delete;
+
+    _qvLogger& log() { return m_log; }
+    bool finish(bool success) {
+        ClsBase::logSuccessFailureToLog(success, m_log);
+        return success;
+    }
+
+private:
+    ClsBase& m_object;
+    _qvLogger m_log;
+    int m_exceptions = std::uncaught_exceptions();
+};
+
 // The lighter frame of methods that only look something up or change a value: locks the object, clears the log
 // and opens the method's context with the library's version. What happened shows in the result alone.
 class ContextFrame {

@@ -26,7 +26,10 @@ public:
     StringBuffer(const char* text) { append(text); }
     StringBuffer(const StringBuffer& other) { (setSecure(other.isSecure()), append(other)); }
     StringBuffer(StringBuffer&&) noexcept = default;
-    StringBuffer& operator=(const StringBuffer& other) { return (setStringSb(other), *this); }
+    StringBuffer& operator=(const StringBuffer& other) {
+        if (other.isSecure()) setSecure(true);
+        return (setStringSb(other), *this);
+    }
     StringBuffer& operator=(StringBuffer&&) noexcept = default;
 
     // Content and size

@@ -18,9 +18,12 @@ public:
     XString() = default;
     XString(TextView utf8) { appendUtf8(utf8); }
     XString(const char* utf8) { appendUtf8(utf8); }
-    XString(const XString& other) { copyFromX(other); }
+    XString(const XString& other) { (setSecure(other.isSecure()), copyFromX(other)); }
     XString(XString&&) noexcept = default;
-    XString& operator=(const XString& other) { return (copyFromX(other), *this); }
+    XString& operator=(const XString& other) {
+        if (other.isSecure()) setSecure(true);
+        return (copyFromX(other), *this);
+    }
     XString& operator=(XString&&) noexcept = default;
     ~XString() { changed(); }
 
