@@ -1,8 +1,7 @@
 #pragma once
 
-#include <memory>
-
 #include "core/DataBufferView.h"
+#include "core/StringTable.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 #include "io/ReadUntilMatch.h"
@@ -12,36 +11,219 @@
 
 namespace quarvel {
 
+class Certificate;
+class PerformanceMon;
+class SChannelQuarvel;
 class TlsSessionInfo;
 
-// One connection to a peer: a stack of carriers, of which it holds the topmost.
+// Called after each piece that sendOnSocketFromSource has sent. False stops it.
+class _qvSendOnSocketCb {
+public:
+    virtual ~_qvSendOnSocketCb() = default;
+    virtual bool pieceSent(const SocketParams& io, LogBase& log) = 0;
+};
+
+// One connection to a peer, the same for every protocol: a stack of carriers, of which it holds the topmost. TCP is
+// at the bottom; TLS stands on whatever carried the connection when it was started.
+//
+// One thread may receive while another sends, and any thread may close, which ends both. Connecting and changing the
+// stack is for the owner. Time-outs are in milliseconds: 0 waits for hours, rumNoWait looks once.
 class Socket2 final : public RefCountedObject, public ReadUntilMatchSrc {
 public:
-    bool socket2Connect(TextView host, int port, bool tls, const ConnectionSettings& settings, uint32_t idleTimeoutMs,
-                        SocketParams& io, LogBase& log);
-    bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, SocketParams& io,
-                      LogBase& log);
-    bool convertFromTls(uint32_t timeoutMs, SocketParams& io, LogBase& log);
-    bool listenOnPort(int port, int backlog, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
-    Ref<Socket2> acceptNextConnectionHB(bool tls, const ConnectionSettings* settings, uint32_t waitMs, SocketParams& io,
-                                        LogBase& log);
-    bool receiveBytes(DataBuffer& out, size_t most, uint32_t timeoutMs, SocketParams& io, LogBase& log);
-    bool sendBytes2(std::span<const uint8_t> bytes, uint32_t timeoutMs, size_t& sent, SocketParams& io, LogBase& log);
-    void sockClose(bool force, bool closeNotify, uint32_t waitMs, LogBase& log, ProgressMonitor* monitor, bool abortive);
-    bool getSslSessionInfo(TlsSessionInfo& out) const;
+    Socket2();
+    // Over a carrier that is connected already.
+    explicit Socket2(Ref<Carrier> carrier);
+    ~Socket2() override;
 
-    _qvOutput& output();
-    _qvDataSource& source();
+    // Connecting
+
+    // Connects as the settings say: directly, or through a SOCKS or HTTP proxy, then with TLS if wanted. The idle
+    // time-out stays with the connection. On failure io.connectFailReason tells why.
+    bool socket2Connect(TextView host, int port, bool tls, const ConnectionSettings& settings, uint32_t idleTimeoutMs,
+                        const SocketParams& io, LogBase& log);
+    // Starts TLS on this connection: as a server where it was accepted, else as a client. The server's certificate
+    // must name this host; an empty one stands for the host connected to.
+    bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
+                      LogBase& log);
+    // Ends TLS and keeps the connection under it.
+    bool convertFromTls(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+
+    // Listening. Port 0 lets the system choose; the port becomes the one that is listened on.
+    bool listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    bool bindAndListenPortRange(int firstPort, int lastPort, int backlog, int& port, const ConnectionSettings& settings,
+                                LogBase& log);
+    // The next caller, with TLS (as a server) if wanted; none when nobody came in time or the handshake failed.
+    Ref<Socket2> acceptNextConnectionHB(bool tls, const ConnectionSettings& settings, uint32_t waitMs,
+                                        const SocketParams& io, LogBase& log);
+    // What a server presents with TLS: now, when this connection is converted, or to those it accepts.
+    void setServerCertChain(Ref<const SharedCertChain> chain, Ref<SystemCerts> certs);
+    void setSslAcceptableClientCaDnList(const _qvStringTable& names);
+
+    // Closing. closeNotify: TLS takes leave of the peer and waits for its answer, at most this long. Without force
+    // TLS ends and the connection is closed all the same, but nobody waits for it.
+    void sockClose(bool force, bool closeNotify, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log,
+                   bool abortive = false);
+    // The same without a word in any log, and within 100 ms.
+    void sockCloseNoLog(bool force, bool closeNotify, uint32_t waitMs, ProgressMonitor* monitor = nullptr);
+
+    // Receiving. What the read-until-match readers read ahead waits in the receive buffer (rumGetBuffer); the reads
+    // that go to the carrier don't look there.
+
+    // Appends what comes first, at most this many bytes. May succeed with nothing.
+    bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Receives until the output holds this many bytes.
+    bool receiveBytesAtLeast(size_t minSize, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                             LogBase& log);
+    // Replace the output by everything up to and with the marker.
+    bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                             LogBase& log);
+    // Whichever of two markers comes first; the second may be none.
+    bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,
+                            const SocketParams& io, LogBase& log);
+    struct Transfer {
+        uint64_t total = 0;  // counts on from what the caller put here
+        uint32_t bytesPerSecond = 0;
+        bool writeFailed = false;
+    };
+    // Reads into an output until the peer closes, or until this many bytes came (0: no limit). True when it ended so.
+    bool readToOutput(uint64_t limit, size_t receiveSize, _qvOutput& out, Transfer& transfer,
+                      PerformanceMon* performance, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Both see what a carrier or the receive buffer holds back before they ask the system.
+    bool waitReadable(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    bool pollDataAvailable(const SocketParams& io, LogBase& log);
+    bool waitWriteable(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    void addToReceiveBuffer(std::span<const uint8_t> bytes);
+    void takeReceiveBuffer(DataBuffer& out);
+    uint64_t getReceivedCount() const { return m_receivedCount; }
+    void setReceivedCount(uint64_t count) { m_receivedCount = count; }
+
+    // Sending: true when all went.
+
+    // In pieces of this size (0: the carrier's own).
+    bool sendBytes2(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
+                    const SocketParams& io, LogBase& log);
+    bool sendStringSb(TextView text, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // For commands: waits at least three seconds, unless it may wait for hours.
+    bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // For bulk data: says how far a send came that timed out.
+    bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io,
+                       LogBase& log);
+    struct SourceSend {
+        size_t bufferSize = 0;
+        PerformanceMon* performance = nullptr;
+        bool reportProgress = false;
+        uint64_t expectedTotal = 0;
+        DataBuffer* lastBytes = nullptr;  // gets the last 16 bytes sent
+        _qvSendOnSocketCb* callback = nullptr;
+        // Results
+        uint64_t total = 0;  // counts on from what the caller put here
+        uint32_t bytesPerSecond = 0;
+        uint32_t percentDone = 0;
+    };
+    bool sendOnSocketFromSource(_qvDataSource& source, SourceSend& send, uint32_t timeoutMs, const SocketParams& io,
+                                LogBase& log);
+    // The same, deflated on the way (a zlib stream).
+    bool sendZlibOnSocketFromSource(_qvDataSource& source, const SocketParams& io, LogBase& log);
+    // Asks for new keys on a TLS connection.
+    bool socket2_tlsRenegotiate(const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
+                                LogBase& log);
+
+    // The connection as the target or the source of any stream, with its idle time-out.
+    _qvOutput& output() { return m_output; }
+    _qvDataSource& source() { return m_source; }
+
+    // State
+    bool isConnected(LogBase& log);
+    bool isTls() const;
+    bool isListening() const { return m_listening; }
+    bool isProxied() const { return m_proxied; }
+    bool closeNotifySeen() const { return m_closeNotifySeen; }
+    bool isSocketInvalid() const;
+    bool checkSocketExists(LogBase& log) const;
+    void logConnectionType(LogBase& log) const;
+    void logSocketOptions(LogBase& log) const;
+    // The destination of the last connect; without CONNECT it is the HTTP proxy.
+    void getHost(StringBuffer& out) const;
+    int getPort() const { return m_port; }
+    bool getPeerName(StringBuffer& address, int& port) const;
+    bool getSockName(StringBuffer& address, int& port) const;
+    int64_t getSocketHandle() const;
+    Ref<Carrier> top() const;
+
+    // Options. They stay with the object and hold for its later connections too.
+    void setIdleTimeoutMs(uint32_t ms) { m_idleTimeoutMs = ms; }
+    uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
+    void setTcpNoDelay(bool on, LogBase& log);
+    void setKeepAlive(bool on, LogBase& log);
+    void setReuseAddr(bool on);
+    void setSoRcvBuf(uint32_t size, LogBase& log);
+    void setSoSndBuf(uint32_t size, LogBase& log);
+    void setBandwidthThrottleDown(uint32_t bytesPerSecond);
+    void setBandwidthThrottleUp(uint32_t bytesPerSecond);
+    // How sending to the big storage services is paced (see the TCP socket).
+    void setBulkSendBehavior(bool on, bool cloudHost);
+
+    // Measuring
+    enum class Side { receive, send };
+    void setPerfMonUpdates(bool on);
+    void beginPerformanceChunk(Side side);
+    void endPerformanceChunk(Side side, ProgressMonitor* monitor, LogBase& log);
+    void resetPerformanceMon(Side side);
+    uint64_t getBytesPerSecond(Side side) const;
+
+    // TLS. Without it there is nothing to give.
+    bool isServerCertVerified() const;
+    // The server's own certificate; all that it sent are added to the store, if one is given.
+    Ref<Certificate> getRemoteServerCerts(SystemCerts* store, LogBase& log) const;
+    bool getSslSessionInfo(TlsSessionInfo& out) const;
+    Ref<Certificate> getMyCert(LogBase& log) const;
+    int getNumReceivedClientCerts() const;
+    Ref<Certificate> getReceivedClientCert(int index, LogBase& log) const;
+    int getNumSslAcceptableClientCAs() const;
+    bool getSslAcceptableClientCaDn(int index, StringBuffer& out) const;
 
     DataBufferView* rumGetBuffer() override { return &m_received; }
     bool rumReceiveBytes(DataBuffer& out, size_t receiveSize, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
                          LogBase& log) override;
-    bool rumIsConnected(LogBase& log) override;
+    bool rumIsConnected(LogBase& log) override { return isConnected(log); }
 
 private:
-    QuarvelCritSec m_readLock, m_writeLock, m_bufferLock;
-    DataBufferView m_received;
+    class Output final : public _qvOutput {
+    public:
+        explicit Output(Socket2& connection) : m_connection(connection) {}
+        bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
+
+    private:
+        Socket2& m_connection;
+    };
+    class Source final : public _qvDataSource {
+    public:
+        explicit Source(Socket2& connection) : m_connection(connection) {}
+        bool readSourceChunk(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io,
+                             uint32_t timeoutMs, LogBase& log) override;
+        bool endOfStream() override;
+
+    private:
+        Socket2& m_connection;
+        DataBuffer m_readAhead;
+    };
+
+    QuarvelCritSec m_readLock, m_writeLock;  // in this order: write, read; none of them is held by closing
+    mutable QuarvelCritSec m_stackLock;      // of m_top and m_host, held for no wait
+    DataBufferView m_received;               // has a lock of its own
     Ref<Carrier> m_top;
+    StringBuffer m_host;
+    int m_port = 0;
+    std::atomic<uint32_t> m_idleTimeoutMs{30000};
+    std::atomic<uint64_t> m_receivedCount{0};
+    std::atomic<bool> m_listening{false}, m_proxied{false}, m_closeNotifySeen{false};
+    bool m_tcpNoDelay = false;
+    Ref<const SharedCertChain> m_serverChain;
+    Ref<SystemCerts> m_serverCerts;
+    _qvStringTable m_acceptableCaDns;
+    Output m_output{*this};
+    Source m_source{*this};
 };
 
 }  // namespace quarvel
