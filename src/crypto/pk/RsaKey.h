@@ -1,0 +1,35 @@
+#pragma once
+
+#include "crypto/pk/KeyBase.h"
+
+namespace quarvel {
+
+class DataBuffer;
+
+// An RSA key with its forms. A public one has n and e alone.
+class rsa_key : public _qvKeyBase {
+public:
+    int getModulusBitLen() const { return n.bitCount(); }
+    size_t getModulusByteLen() const { return n.byteCount(); }
+    void clear();
+    bool copyFrom(const rsa_key& other);
+
+    // PKCS#1, private and public, PKCS#8 and SubjectPublicKeyInfo. A key that fails to load is empty.
+    bool loadRsaDer(const DataBuffer& der, LogBase& log);
+    bool loadRsaAsn(const Asn1& root, LogBase& log);
+
+    // These append.
+    bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
+    bool toRsaPkcs1PublicKeyDer(DataBuffer& out, LogBase& log) const;
+    bool toRsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const;
+    bool toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const;  // SubjectPublicKeyInfo
+    // RSAKeyValue
+    bool toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const;
+    bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
+
+    bool isPrivate = false;
+    MpInt n, e;
+    MpInt d, p, q, dP, dQ, qInv;
+};
+
+}  // namespace quarvel
