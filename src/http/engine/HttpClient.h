@@ -1,28 +1,81 @@
 #pragma once
 
-#include <vector>
+#include <memory>
 
 #include "core/Guarded.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"
-#include "net/conn/Socket2.h"
-#include "text/UrlObject.h"
+#include "net/transport/ConnectionSettings.h"
+#include "net/transport/SocketParams.h"
 
 namespace quarvel {
 
-class HttpConnection;
+class HttpConnPool;
+class _qvHttpRequest;
 
+// An HTTP/1.1 client: it keeps connections open between requests, follows redirects, answers logins, and remembers the
+// outcome of its last request. Several threads may use it at once.
+//
+// Every request ends in one of two ways. True: the answer is whole, whatever its status says. False: there is none, or
+// it broke off; the log has the reason, and the result what came. Bodies replace what their output holds.
 class HttpClient {
 public:
-    bool httpRequestStr(TextView verb, TextView url, XString& body, const HttpControl& control,
+    HttpClient();
+    ~HttpClient();
+
+    // A request without a body; its answer goes into memory.
+    bool quickRequest(TextView verb, TextView url, DataBuffer& body, HttpResult& result, const HttpControl& options,
+                      const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+    // The answer as UTF-8 text. It fails as well when the status is 400 or more, and gives the text all the same.
+    bool httpRequestStr(TextView verb, TextView url, XString& body, const HttpControl& options,
                         const ConnectionSettings& settings, SocketParams& io, LogBase& log);
-    void disconnectAll(ProgressMonitor* monitor, LogBase& log);
+    // Tries once more as a browser when the server turns robots away. Then the options stay changed.
+    bool httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpControl& options,
+                             const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+
+    // A GET into a file. Unless the answer is a good one, the file stays as it is.
+    enum class FileMode { create, append, resume };
+    struct Downloaded {
+        int64_t bytesWritten = 0;
+        DataBuffer errorBody;  // of an answer from 300 up, when it is short
+    };
+    bool download(TextView url, TextView path, FileMode mode, Downloaded& out, HttpResult& result,
+                  const HttpControl& options, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+
+    // Any request, with its body. The request is the same afterwards.
+    struct Target {
+        StringBuffer host;
+        int port = 80;
+        bool tls = false;
+        bool ipv6 = false;
+    };
+    bool fullRequest(const Target& target, _qvHttpRequest& request, DataBuffer& body, HttpResult& result,
+                     const HttpControl& options, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+
+    // The last request's outcome. The text stays when it is short, or when the options want it.
     HttpResult lastResult() const { return m_last.snapshot(); }
+    template <class Read>
+    auto readLastResult(Read read) const {
+        return m_last.read(read);
+    }
+    void lastResponseBody(XString& out) const;
+    void setLastResponseBody(const XString& text, const HttpControl& options);
+    void clearLastResult();
+
+    // Connections
+    int getMaxConnections() const;
+    void setMaxConnections(int most);  // 0: no limit
+    void getSessionLogFilename(XString& out) const;
+    void setSessionLogFilename(const XString& path);
+    void setBandwidthThrottles(int up, int down);  // of the connections that are open
+    // Closes those that no request uses now; the others follow when theirs ends.
+    void disconnectAll(bool quick, bool forgetTlsSessions, ProgressMonitor* monitor, LogBase& log);
+    void disconnectHost(TextView host, LogBase& log);
 
 private:
-    QuarvelCritSec m_lock;
-    std::vector<Ref<Socket2>> m_pool;
+    std::unique_ptr<HttpConnPool> m_pool;
     Guarded<HttpResult> m_last;
+    Guarded<XString> m_lastBody;
 };
 
 }  // namespace quarvel

@@ -1,36 +1,91 @@
 #pragma once
 
-#include "core/Guarded.h"
-#include "core/HashMap.h"
 #include "core/SecureData.h"
 #include "core/XString.h"
 #include "header/MimeHeader.h"
+#include "http/engine/CookieStore.h"
+#include "http/engine/DiskCache.h"
 #include "http/engine/OAuth1Params.h"
 
 namespace quarvel {
 
+class UrlObject;
+
+// When answers are stored, and how long they stay fresh. Periods are in minutes.
 struct CacheControl {
     bool updateCache = true, fetchFromCache = true, ignoreNoCache = false, ignoreMustRevalidate = false;
-    int defaultFreshPeriod = 10080, freshnessAlgorithm = 1, lmFactor = 25, maxFreshPeriod = 525600, minFreshPeriod = 30;
+    int defaultFreshPeriod = 10080;
+    int freshnessAlgorithm = 1;  // 1: a percentage of the time since the last modification
+    int lmFactor = 25;
+    int maxFreshPeriod = 525600, minFreshPeriod = 30;  // kept for their properties
 };
 
-// The options of a request. A request is given a copy.
+// The options of requests. A request is given them as they are at its start, and may be given a changed copy; copies
+// share the cache and the cookies in memory.
 class HttpControl {
 public:
+    HttpControl();
+
+    // Kept enciphered; comes back marked to be wiped.
     bool getPassword(XString& out, LogBase& log) const;
     void setPassword(TextView password, LogBase& log);
+    // Login and password of a URL replace those here, and from then on go to that URL's host only.
+    void takeCredentials(const UrlObject& url, LogBase& log);
+    // Whether login and password may go to a host.
+    bool loginIsFor(TextView host) const { return loginHost.isEmpty() || loginHost.equalsNoCase(host); }
+    // A browser's header fields. Switched off, they stay, save for the User-Agent.
+    void setMimicFireFox(bool mimic);
+    void setMimicIE(bool mimic);
+    bool mimicsFireFox() const { return m_mimic == Mimic::fireFox; }
+    bool mimicsIE() const { return m_mimic == Mimic::ie; }
+    void logHttpOptions(LogBase& log) const;
 
-    CacheControl cache;
+    // Every request
     MimeHeader defaultHeaders;
+    bool addHostHeader = true;
+    bool allowGzip = true;
+    bool allowHeaderFolding = true;
+    bool strictPathEncoding = false;  // as AWS S3 signs it
+    uint32_t maxUrlLen = 2000;
+    uint32_t readTimeoutMs = 60000;  // of every wait for the peer
+
+    // Logins
+    StringBuffer authMethod;  // "basic", "digest", "ntlm", "negotiate", "oauth1" or none
+    XString login, loginDomain;
+    StringBuffer loginHost;  // when not empty, the only host that login and password are for
+    XString authToken;       // sent as "Bearer"
     OAuth1Params oauth1;
-    XString login, loginDomain, authToken;
-    StringBuffer authMethod, cookieDir, redirectVerb, streamPath, requiredContentType;
-    bool allowGzip = true, followRedirects = true, sendCookies = true, saveCookies = true, addHostHeader = true;
-    uint32_t maxUrlLen = 2000, readTimeoutMs = 60000;
-    uint64_t maxResponseSize = 0, resumePoint = 0;
+
+    // Answers
+    uint64_t maxResponseSize = 0;      // 0: no limit
+    StringBuffer requiredContentType;  // another one fails the request
+    StringBuffer streamPath;           // a file that bodies of the full road go into
+    bool progressOnResponse = true;    // percentages follow the download, not the upload
+    uint64_t resumePoint = 0;          // the first byte that is asked for
+    bool keepResponseBody = false;     // as LastResponseBody, however long
+
+    // Redirects
+    bool followRedirects = true;
+    StringBuffer redirectVerb;  // after a 302; none keeps the request's
+
+    // The quick road only prepares its request; HttpResult::requestHeader has it.
+    bool renderOnly = false;
+
+    // Cookies and cache
+    StringBuffer cookieDir;  // none, "memory", or a directory
+    bool sendCookies = true, saveCookies = true;
+    Ref<MemoryCookies> memoryCookies;
+    bool allowCookieResponseCaching = false;
+    CacheControl cacheControl;
+    Ref<DiskCache> cache;
+
+    // Only shown in the log
+    uint32_t unavailableRetryCount = 0, unavailableRetryWaitMs = 2000;
 
 private:
-    DataBuffer m_key;
+    enum class Mimic : uint8_t { none, fireFox, ie };
+    Mimic m_mimic = Mimic::none;
+    mutable DataBuffer m_key;
     qvSecureString m_password;
 };
 

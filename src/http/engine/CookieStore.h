@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+
+#include "core/HashMap.h"
+#include "core/Ref.h"
+#include "http/engine/Cookie.h"
+
+namespace quarvel {
+
+class ClsXml;
+
+// Cookies kept in memory: the XML text of a site under the name that its cookie file would have.
+class MemoryCookies final : public RefCountedObject {
+public:
+    bool lookup(TextView name, StringBuffer& xml) const;
+    void store(TextView name, TextView xml);
+    void clear();
+
+private:
+    _qvHashMap m_texts;
+};
+
+// Keeps cookies in one XML document for each site (base domain): a file in a directory, or a text in memory where the
+// directory is empty or "memory".
+class CookieMgr {
+public:
+    // False for a domain that can have no cookies. Outputs are replaced.
+    static bool getCookieFilename(TextView domain, StringBuffer& out);
+    static bool getCookieFilePath(TextView cookieDir, TextView domain, StringBuffer& out);
+    static bool isInMemory(TextView cookieDir);
+
+    static bool GetDomainCookiesXml(TextView cookieDir, MemoryCookies* memory, TextView domain, ClsXml& out,
+                                    LogBase& log);
+    // Those that have not expired; none when there are none.
+    static std::optional<_qvCookieJar> loadCookieJar(TextView cookieDir, MemoryCookies* memory, TextView domain,
+                                                     TextView path, LogBase& log);
+    // Stores a cookie that a host has set, or removes the stored one if this one has expired.
+    static bool saveCookie(TextView cookieDir, MemoryCookies* memory, TextView host, const _qvCookie& cookie,
+                           ProgressMonitor* monitor, LogBase& log);
+};
+
+}  // namespace quarvel
