@@ -25,13 +25,13 @@ public:
 
     // A request without a body; its answer goes into memory.
     bool quickRequest(TextView verb, TextView url, DataBuffer& body, HttpResult& result, const HttpControl& options,
-                      const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+                      const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
     // The answer as UTF-8 text. It fails as well when the status is 400 or more, and gives the text all the same.
     bool httpRequestStr(TextView verb, TextView url, XString& body, const HttpControl& options,
-                        const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+                        const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
     // Tries once more as a browser when the server turns robots away. Then the options stay changed.
     bool httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpControl& options,
-                             const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+                             const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
     // A GET into a file. Unless the answer is a good one, the file stays as it is.
     enum class FileMode { create, append, resume };
@@ -40,7 +40,7 @@ public:
         DataBuffer errorBody;  // of an answer from 300 up, when it is short
     };
     bool download(TextView url, TextView path, FileMode mode, Downloaded& out, HttpResult& result,
-                  const HttpControl& options, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+                  const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
     // Any request, with its body. The request is the same afterwards.
     struct Target {
@@ -50,7 +50,7 @@ public:
         bool ipv6 = false;
     };
     bool fullRequest(const Target& target, _qvHttpRequest& request, DataBuffer& body, HttpResult& result,
-                     const HttpControl& options, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
+                     const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
     // The last request's outcome. The text stays when it is short, or when the options want it.
     HttpResult lastResult() const { return m_last.snapshot(); }
