@@ -5,17 +5,42 @@
 
 namespace quarvel {
 
+// Private keys that never leave their token or card. Signers know these two interfaces; the classes that speak to the
+// devices implement them. Hashes are numbers (HashId), key types those of the key container.
+
 class Pkcs11Session : public ClsBase {
 public:
-    virtual bool isLoggedIn() const = 0;
-    virtual bool logIn(const XString& pin, LogBase& log) = 0;
-    virtual bool sign(uint64_t keyHandle, int keyType, int padding, int hashId, const DataBuffer& data, DataBuffer& out,
-                      LogBase& log) = 0;
+    virtual bool isUserLoggedIn() const = 0;
+    virtual void forgetLogin() = 0;           // a token may end a login by itself
+    virtual uint32_t lastResult() const = 0;  // of the device; 0x101 means that nobody is logged in
+    static constexpr uint32_t notLoggedIn = 0x101;
+
+    virtual bool pkcs11Login(int userType, TextView pin, bool force, LogBase& log) = 0;
+
+    struct SignSettings {
+        int keyType = 1;
+        int hashId = 0;
+        bool pss = false;
+        int pssHashId = 0;
+        bool asnEncode = false;  // wrap the hash in a DigestInfo first
+    };
+    virtual bool pkcs11_sign(uint64_t keyHandle, const DataBuffer& data, DataBuffer& signature,
+                             const SignSettings& settings, LogBase& log) = 0;
 };
+
 class MinidriverSession : public ClsBase {
 public:
-    virtual bool sign(int containerIndex, bool keyExchange, int padding, int hashId, const DataBuffer& hash,
-                      DataBuffer& out, LogBase& log) = 0;
+    virtual bool isPinAuthenticated() const = 0;
+    virtual bool mustLoginEveryTime(LogBase& log) const = 0;
+    virtual bool multiPinAuthenticate(const XString& pins, LogBase& log) = 0;
+
+    struct SignSettings {
+        TextView paddingScheme = "PKCS";  // or "PSS"; for RSA keys
+        TextView paddingHash = "none";
+        TextView dataHash = "none";  // by which the data are hashed first
+    };
+    virtual bool scSignData(int containerIndex, bool keyExchange, const DataBuffer& data, DataBuffer& signature,
+                            const SignSettings& settings, LogBase& log) = 0;
 };
 
 }  // namespace quarvel

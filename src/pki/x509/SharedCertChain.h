@@ -11,14 +11,20 @@ class ClsCertChain;
 // The certificates that TLS presents, one's own first, with its key. Never changed, so threads share it.
 class SharedCertChain final : public RefCountedObject {
 public:
+    explicit SharedCertChain(std::vector<Ref<Certificate>> certificates) : m_certs(std::move(certificates)) {}
     static Ref<const SharedCertChain> createFromClsCertChain(ClsCertChain& chain, LogBase& log);  // in pki/api
+
     int getNumCerts() const { return int(m_certs.size()); }
-    Ref<Certificate> getCertificate(int index) const;
+    Ref<Certificate> getCertificate(int index) const;  // none outside
     bool getCertDer(int index, DataBuffer& out, LogBase& log) const;
+    // False when it has none, or none that can be exported. The type is one of the key container's.
     bool getPrivateKeyDer(int index, DataBuffer& out, int& keyType, LogBase& log) const;
 
+    void logCertChain(LogBase& log) const;
+    void logCertChainJson(TextView path, LogBase& log) const;
+
 private:
-    std::vector<Ref<Certificate>> m_certs;
+    const std::vector<Ref<Certificate>> m_certs;
 };
 
 }  // namespace quarvel
