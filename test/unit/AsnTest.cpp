@@ -3,6 +3,9 @@
 #include "core/Logger.h"
 #include "crypto/asn1/Asn1.h"
 #include "crypto/asn1/AsnOid.h"
+#include "crypto/asn1/AsnXml.h"
+#include "crypto/asn1/PemBlocks.h"
+#include "xml/api/Xml.h"
 
 using namespace quarvel;
 
@@ -37,6 +40,20 @@ std::string rewritten(TextView hex, size_t* consumed = nullptr) {
 std::string dotted(TextView hex) {
     StringBuffer text;
     return oidToDotted(unhex(hex).bytes(), text) ? std::string(text.view()) : "none";
+}
+
+std::string xmlOf(TextView hex, ExtPtrArray<DataBuffer>* external = nullptr) {
+    LogNull log;
+    StringBuffer xml;
+    return der_to_xml(unhex(hex).bytes(), xml, external, log) ? std::string(xml.view()) : "";
+}
+
+DataBuffer derOfXml(TextView text) {
+    LogNull log;
+    DataBuffer der;
+    auto xml = ClsXml::createNewCls();
+    if (!xml->loadXmlSb(text, false, log) || !xml_to_der(*xml, der, log)) der.clear();
+    return der;
 }
 
 }  // namespace
@@ -172,4 +189,158 @@ TEST(Asn, IdentifiersOfAnyLength) {
     for (const char* hex : {"", "8001", "2A80", "2A8001"}) EXPECT_EQ(dotted(hex), "none") << hex;
     for (const char* text : {"", "1", "1.", "1..2", "3.1", "1.40", "1.2.x", "1.2.-3", "NOT AN OID"})
         EXPECT_EQ(Asn1::newOid(text), nullptr) << text;
+}
+
+TEST(Asn, ComesBackFromXml) {
+    const std::pair<const char*, const char*> samples[] = {
+        {"3000", "<sequence />"},
+        {"3104020200F3", "<set><int>00F3</int></set>"},
+        {"06032A0304", "<oid>1.2.3.4</oid>"},
+        {"0403010203", "<octets>AQID</octets>"},
+        {"03020780", "<bits>B4A=</bits>"},
+        {"0500", "<null />"},
+        {"0C0420263C20", "<utf8> &amp;&lt; </utf8>"},
+        {"13030D0A20", "<printable>&#13;\n </printable>"},
+        {"160120", "<ia5> </ia5>"},
+        {"1402E97A", "<t61>éz</t61>"},
+        {"170D3236303130323033303430355A", "<utctime>260102030405Z</utctime>"},
+        {"0101FF", "<universal tag=\"1\" constructed=\"0\">/w==</universal>"},
+        {"1E020041", "<universal tag=\"30\" constructed=\"0\">AEE=</universal>"},
+        {"A103020105", "<contextSpecific tag=\"1\" constructed=\"1\"><int>05</int></contextSpecific>"},
+        {"8000", "<contextSpecific tag=\"0\" constructed=\"0\" />"},
+        {"7F8148020500", "<application tag=\"200\" constructed=\"1\"><null /></application>"},
+        // What the type's own element cannot hold
+        {"0C0101", "<universal tag=\"12\" constructed=\"0\">AQ==</universal>"},
+        {"0C01FF", "<universal tag=\"12\" constructed=\"0\">/w==</universal>"},
+        {"06022A80", "<universal tag=\"6\" constructed=\"0\">KoA=</universal>"},
+    };
+    for (auto& [hex, xml] : samples) {
+        EXPECT_EQ(xmlOf(hex), xml);
+        EXPECT_EQ(hexOf(derOfXml(xml)), hex) << xml;
+    }
+    EXPECT_EQ(xmlOf("2480040141"
+                    "24030401420000"),
+              "<octets fromConstructed=\"1\">QUI=</octets>");
+    EXPECT_EQ(xmlOf(""), "");
+
+    // As people write it
+    EXPECT_EQ(hexOf(derOfXml("<sequence> <int> 1 23 </int>\n<octets>\n AQ\n ID </octets> "
+                             "<contextSpecific tag=\"0\"><null/></contextSpecific> </sequence>")),
+              "300D02020123"
+              "0403010203"
+              "A0020500");
+    for (const char* bad : {"<other />", "<int>0G</int>", "<octets>a*b=</octets>", "<oid>x</oid>",
+                            "<sequence><octets src=\"ext\">0</octets></sequence>"})
+        EXPECT_TRUE(derOfXml(bad).isEmpty()) << bad;
+}
+
+TEST(Asn, LargeContentsStandBesideTheXml) {
+    auto sequence = Asn1::newSequence();
+    for (uint8_t i = 0; i < 3; ++i) sequence->appendPart(Asn1::newOctetString(std::vector<uint8_t>(256 + i, i)));
+    ExtPtrArray<DataBuffer> external;
+    const std::string xml = xmlOf(derOf(*sequence), &external);
+    EXPECT_TRUE(xml.ends_with("</octets><octets src=\"ext\">0</octets><octets src=\"ext\">1</octets></sequence>"));
+    ASSERT_EQ(external.getSize(), 2);
+    EXPECT_EQ(external.elementAt(1)->getSize(), 258u);
+}
+
+TEST(Asn, CertificatesComeBackFromXmlByteForByte) {
+    LogNull log;
+    StringBuffer bundle;
+    if (!bundle.loadFromFile("/etc/ssl/certs/ca-certificates.crt", nullptr)) GTEST_SKIP() << "no certificates here";
+    int count = 0;
+    PemCoder pem(bundle);
+    for (; pem.next(log); ++count) {
+        StringBuffer xml;
+        ASSERT_TRUE(der_to_xml(pem.der.bytes(), xml, nullptr, log));
+        EXPECT_TRUE(derOfXml(xml).equals(pem.der));
+    }
+    EXPECT_GT(count, 50);
+    EXPECT_FALSE(pem.isDamaged());
+}
+
+TEST(Asn, DigestInfoLeavesNoRoomForForgery) {
+    LogNull log;
+    DataBuffer digest;
+    const std::string sha1(40, 'A'), oid = "06052B0E03021A";
+    const auto accepts = [&](const std::string& hex) { return unpackCertVerifyAsn(unhex(hex).bytes(), digest, log); };
+    EXPECT_TRUE(
+        accepts("3021"
+                "3009" +
+                oid +
+                "0500"
+                "0414" +
+                sha1));
+    EXPECT_EQ(hexOf(digest), sha1);
+    EXPECT_TRUE(
+        accepts("301F"
+                "3007" +
+                oid + "0414" + sha1));
+    for (const std::string& forged : {
+             "3021"
+             "3009" +
+                 oid +
+                 "0500"
+                 "0414" +
+                 sha1 + "00",  // bytes behind it
+             "3023"
+             "300B" +
+                 oid +
+                 "0502FFFF"
+                 "0414" +
+                 sha1,  // bytes in the parameters
+             "3022"
+             "3009" +
+                 oid +
+                 "0500"
+                 "048114" +
+                 sha1,  // a length with more octets than it needs
+             "3023"
+             "3009" +
+                 oid +
+                 "0500"
+                 "2416"
+                 "0414" +
+                 sha1,  // a digest in pieces
+             "3021"
+             "3009"
+             "06052B0E03021B"
+             "0500"
+             "0414" +
+                 sha1,  // no digest's identifier
+             "300D"
+             "3009" +
+                 oid +
+                 "0500"
+                 "0400",  // too short
+         })
+        EXPECT_FALSE(accepts(forged)) << forged;
+}
+
+TEST(Pem, ReadsBlocksWhateverStandsAround) {
+    LogNull log;
+    StringBuffer text("Bag Attributes\n");
+    writePemBlock("ONE", std::vector<uint8_t>(48, 1), text);
+    EXPECT_TRUE(
+        text.endsWith("\n-----BEGIN ONE-----\r\nAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEB\r\n"
+                      "-----END ONE-----\r\n"));
+    text.append(
+        "between\r-----BEGIN TWO-----\rProc-Type: 4,ENCRYPTED\rDEK-Info: DES-EDE3-CBC,00\r\rAQ\r=\r=\r-----END TWO-----"
+        "-----BEGIN THREE-----AgM=-----END THREE-----");
+    PemCoder pem(text);
+    ASSERT_TRUE(pem.next(log));
+    EXPECT_TRUE(pem.label.equals("ONE") && pem.der.getSize() == 48 && pem.before.contains("Bag"));
+    ASSERT_TRUE(pem.next(log));
+    EXPECT_TRUE(pem.label.equals("TWO") && pem.isEncrypted() && pem.dekInfo.equals("DES-EDE3-CBC,00"));
+    EXPECT_EQ(hexOf(pem.der), "01");
+    ASSERT_TRUE(pem.next(log));
+    EXPECT_EQ(hexOf(pem.der), "0203");
+    EXPECT_FALSE(pem.next(log) || pem.isDamaged());
+
+    for (const char* damaged :
+         {"-----BEGIN A-----\nAQ==", "-----BEGIN A\nAQ==\n-----END A-----", "-----BEGIN A-----\nA?==\n-----END A-----",
+          "-----BEGIN A-----\nAQ==AQ==\n-----END A-----"}) {
+        EXPECT_FALSE(pem.loadPemSb(damaged, log));
+        EXPECT_TRUE(pem.isDamaged()) << damaged;
+    }
 }

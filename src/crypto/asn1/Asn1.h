@@ -105,6 +105,9 @@ public:
     // Of a primitive node, without a copy.
     Bytes content() const { return m_content.bytes(); }
     size_t contentSize() const;
+    // These hand the bytes over without a copy, and leave nothing where they were.
+    void takeContent(DataBuffer& out) { out.takeDb(m_content); }
+    void setContent(DataBuffer& content) { m_content.takeDb(content); }
     // Appends the content octets, those of a BIT STRING with the count of unused bits in front. A string in pieces
     // gives their content.
     bool getAsnContent(DataBuffer& out) const;
@@ -131,7 +134,8 @@ private:
 // Reads the first element of BER or DER; what follows it is left alone, and "consumed" tells where it ended.
 Asn1::Node DecodeToAsn(std::span<const uint8_t> der, size_t* consumed, LogBase& log);
 
-// The digest of a DER DigestInfo that is exactly that, with nothing after it.
+// The digest of a DER DigestInfo that is exactly that, and names a digest of this length. Nothing that a signer could
+// choose freely is let through: with small exponents it would be enough to forge a signature.
 bool unpackCertVerifyAsn(std::span<const uint8_t> digestInfo, DataBuffer& digest, LogBase& log);
 
 // The text for an IA5String; characters beyond ASCII go out as UTF-8.

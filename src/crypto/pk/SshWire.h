@@ -25,7 +25,7 @@ inline void packSshStringSb(const StringBuffer& text, DataBuffer& out) { packSsh
 void packSshStringCharset(const XString& text, TextView charset, DataBuffer& out);
 // A number that is not negative.
 void packSshMpintBytes(std::span<const uint8_t> bigEndian, DataBuffer& out);
-void packSshMpInt(const mp_int& value, DataBuffer& out);
+void packSshMpint(const mp_int& value, DataBuffer& out);
 bool packSshMpint(const QuarvelBignum& value, DataBuffer& out);  // false for a number without a value
 
 inline bool parseSshByte(ByteReader& in, uint8_t& out) { return in.u8(out); }
