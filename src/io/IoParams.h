@@ -5,6 +5,9 @@
 
 namespace quarvel {
 
+// As a time-out: one look, no wait. 0 waits for hours.
+inline constexpr uint32_t pollOnce = 0xABCD0123;
+
 // What one read or write is given: who watches its progress, and, where a connection is behind it, what the
 // connection found (a class of the transport derives from this one). A monitor pointer, also null, serves
 // where nothing else is to be said.
@@ -14,8 +17,10 @@ public:
     virtual ~_qvIoParams() = default;
 
     ProgressMonitor* monitor() const { return m_monitor; }
-    bool checkAborted(LogBase& log) const { return m_monitor ? m_monitor->isAborted(log) : log.takeAbortRequest(); }
 
+    virtual bool checkAborted(LogBase& log) const {
+        return m_monitor ? m_monitor->isAborted(log) : log.takeAbortRequest();
+    }
     virtual bool isSocketContext() const { return false; }
     virtual bool isSshChannelEof() const { return false; }
     virtual bool hasAnyError() const { return false; }

@@ -18,7 +18,7 @@ public:
 };
 
 // A time-out of 0 waits for six hours, this one not at all.
-inline constexpr uint32_t rumNoWait = 0xABCD0123;
+inline constexpr uint32_t rumNoWait = pollOnce;
 uint32_t rumTimeout(uint32_t timeoutMs);
 
 // Gives everything up to and with the first match, or with the second where the first is not there. When the data end

@@ -21,10 +21,10 @@ public:
 
 class RestExchange {
 public:
-    bool connect(TextView host, int port, bool tls, const ConnectionSettings& settings, SocketParams& io, LogBase& log);
-    bool sendRequest(TextView verb, TextView path, _qvDataSource* body, SocketParams& io, LogBase& log);
-    int readResponseHeader(SocketParams& io, LogBase& log);
-    bool readResponseBody(_qvOutput& out, SocketParams& io, LogBase& log);
+    bool connect(TextView host, int port, bool tls, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    bool sendRequest(TextView verb, TextView path, _qvDataSource* body, const SocketParams& io, LogBase& log);
+    int readResponseHeader(const SocketParams& io, LogBase& log);
+    bool readResponseBody(_qvOutput& out, const SocketParams& io, LogBase& log);
 
     MimeHeader requestHeader, responseHeader;
     _qvParamSet queryParams, pathParams;

@@ -2,27 +2,35 @@
 
 #include "core/DataBuffer.h"
 #include "core/Ref.h"
+#include "net/transport/SocketParams.h"
 
 namespace quarvel {
 
-class LogBase;
 class QuarvelSocket;
-class SocketParams;
 
 // One layer of a connection: TCP, TLS, an SSH channel, or a script in a test. One thread may receive while another
-// sends; close ends both.
+// sends, and close ends both; a second receiver or sender at the same time is refused.
+//
+// A time-out says how long nothing may happen. 0 is hours, pollOnce is one look without a wait. What went wrong stands
+// in io.found: timedOut, aborted, closed (by the peer) or fatal.
 class Carrier : public RefCountedObject {
 public:
-    // Appends what comes first, at most this many bytes.
-    virtual bool receive(DataBuffer& out, size_t most, uint32_t timeoutMs, SocketParams& io, LogBase& log) = 0;
-    virtual bool send(std::span<const uint8_t> bytes, uint32_t timeoutMs, size_t& sent, SocketParams& io,
+    // Appends what comes first, at most this many bytes. False when nothing came, also when the peer has closed.
+    virtual bool receive(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) = 0;
+    // Sends all of them. The count tells how many went out, also of a send that failed.
+    virtual bool send(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
                       LogBase& log) = 0;
-    virtual bool waitReadable(uint32_t timeoutMs, SocketParams& io, LogBase& log) = 0;
-    virtual bool holdsReceived() const { return false; }
+    // Whether a receive would now find something, if only the end.
+    virtual bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) = 0;
+    // Bytes that were received and are held back here or below: the kernel no longer calls them readable.
+    virtual bool holdsReceived() const { return below() && below()->holdsReceived(); }
     virtual bool isConnected(LogBase& log) = 0;
-    virtual void close(uint32_t waitMs, bool abortive, LogBase& log) = 0;
-    virtual Carrier* below() { return nullptr; }
-    // The socket at the bottom.
+    // Ends this layer and those below. Unless abortive, it lets the peer read to the end and waits for its close, at
+    // most this long; the result says whether that came.
+    virtual bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) = 0;
+
+    virtual Carrier* below() const { return nullptr; }
+    // The socket at the bottom, for its options and addresses; none in a script.
     virtual QuarvelSocket* tcp() { return below() ? below()->tcp() : nullptr; }
 };
 

@@ -6,41 +6,63 @@
 
 namespace quarvel {
 
-// What every class that connects lets the application choose. An engine is given a copy, made when the call starts.
+class SocketParams;
+
+// What every class that connects lets the application choose. An engine is given a copy, made when the call starts,
+// and changes nothing in it: what a call finds comes back in SocketParams.
 struct ConnectionSettings {
     struct Socks {
-        XString hostname, username, password;
+        XString hostname, username;
+        XBurnAfterUsing password;
         int port = 1080;
         int version = 0;  // 4, 5, or 0 for none
     } socks;
+
     struct HttpProxy {
-        XString hostname, username, password, domain, authMethod;
+        XString hostname, username, domain;
+        XBurnAfterUsing password;
+        XString authMethod;  // "ntlm", "digest", "negotiate"; anything else is Basic
         int port = 80;
         bool directTls = false;
         bool useSystemProxy = false;
         bool forPlainHttp = true;
+
+        bool hasHttpProxy() const { return !hostname.isEmpty() && port != 0; }
+        // Whether the proxy's challenge has to be answered, on the same connection.
+        bool isHttpProxyChallengeAuth() const;
+        // "host:port", or a host alone, whose port is 80.
+        void setHttpProxyFromText(TextView text);
+        // The proxy to use for http or https: that of the application, else the system's where it is to be used, which
+        // then also stands in the findings. No proxy is an empty host.
+        void getHttpProxy(bool tls, StringBuffer& host, int& port, const SocketParams& io, LogBase& log) const;
     } httpProxy;
 
+    // As read by the application. The socket has them only when the application has set them: else the system tunes
+    // its buffers itself.
     int sendBufferSize = 262144;
     int receiveBufferSize = 4194304;
-    bool sendBufferSet = false;  // set by the application; else the system tunes it
+    bool sendBufferSet = false;
     bool receiveBufferSet = false;
     bool tcpNoDelay = false;
     bool preferIpv6 = false;
-    XString clientIpAddress;
+    bool soReuseAddr = true;  // of a listener
+    XString clientIpAddress;  // the local end
     int clientPort = 0;
-    int connectTimeoutMs = 30000;
-    int throttleUp = 0;
+    uint32_t connectTimeoutMs = 30000;  // 0: hours
+    int throttleUp = 0;                 // bytes per second; 0: no limit
     int throttleDown = 0;
 
     struct Tls {
         Ref<const SharedCertChain> clientChain;
-        XString pinSet, allowedCiphers, alpnProtocol, sniHostname;
-        XString requiredName, requiredValue;
-        int protocol = 0;
+        XString pinSet, alpnProtocol, sniHostname;
+        XString allowedCiphers;               // in small letters
+        XString requiredName, requiredValue;  // what the server's certificate must say
+        int protocol = 0;                     // a code of TlsVersionNames.h; 0: the default
         uint32_t minRsaBits = 1024;
         bool secureRenegotiation = false;
         bool requireCertVerify = true;
+
+        bool checkMinRsaKeySize(uint32_t keyBits, LogBase& log) const;
     } tls;
     Ref<SystemCerts> certs;
 };
