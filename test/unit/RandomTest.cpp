@@ -9,7 +9,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
-#include "crypto/pk/Prng.h"
+#include "crypto/pk/PrngEngine.h"
 
 using namespace quarvel;
 

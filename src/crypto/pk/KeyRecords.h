@@ -1,29 +1,16 @@
 #pragma once
 
 #include "core/DataBuffer.h"
+#include "crypto/pk/DsaKey.h"
+#include "crypto/pk/EccKey.h"
 #include "crypto/pk/KeyBase.h"
 #include "crypto/pk/RsaKey.h"
 
 namespace quarvel {
 
-class dsa_key : public _qvKeyBase {
-public:
-    bool isPrivate = false;
-    int groupSize = 0;
-    MpInt p, q, g, y, x;
-};
-
-struct EccCurve;
-class _qvEccKey : public _qvKeyBase {
-public:
-    bool isPrivate = false;
-    const EccCurve* curve = nullptr;
-    MpInt x, y, k;
-};
-
 class _qvEd25519 : public _qvKeyBase {
 public:
-    DataBuffer publicKey, privateKey;
+    DataBuffer publicKey, privateKey;  // 32 bytes each
     bool isX25519 = false;
 };
 

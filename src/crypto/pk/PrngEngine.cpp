@@ -1,4 +1,4 @@
-#include "crypto/pk/Prng.h"
+#include "crypto/pk/PrngEngine.h"
 
 #include <algorithm>
 #include <cstring>
