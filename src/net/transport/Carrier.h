@@ -25,6 +25,8 @@ public:
     // Bytes that were received and are held back here or below: the kernel no longer calls them readable.
     virtual bool holdsReceived() const { return below() && below()->holdsReceived(); }
     virtual bool isConnected(LogBase& log) = 0;
+    // Tells the peer that nothing more comes; one can go on receiving.
+    virtual bool sendFinOnly(LogBase& log) { return !below() || below()->sendFinOnly(log); }
     // Ends this layer and those below. Unless abortive, it lets the peer read to the end and waits for its close, at
     // most this long; the result says whether that came.
     virtual bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) = 0;

@@ -1,0 +1,141 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "io/PerformanceMon.h"
+#include "net/transport/BandwidthThrottle.h"
+#include "net/transport/BulkSendBehavior.h"
+#include "net/transport/Carrier.h"
+#include "net/transport/ConnectionSettings.h"
+#include "platform/NetworkAddress.h"
+
+namespace quarvel {
+
+namespace platform {
+class Socket;
+}
+
+// A TCP socket: the carrier at the bottom of every connection, and what listens for them. It may be connected again
+// after it was closed.
+//
+// Closing may come from any thread. The system's socket is shut down at once, which wakes whoever waits on it, and is
+// freed when the last of them has left.
+class QuarvelSocket final : public Carrier {
+public:
+    QuarvelSocket() = default;
+    // Takes leave of the peer, without a wait worth the name.
+    ~QuarvelSocket() override;
+
+    // Connects to a host name or an address. A failure leaves its reason in io.found.connectFailReason.
+    bool connectSocket(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
+                       LogBase& log);
+
+    // Listens at the settings' ClientIpAddress, or everywhere. Port 0 lets the system choose; the port becomes the one
+    // that is listened on. A port in use is tried for up to two seconds.
+    bool listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    // For one caller
+    bool bindAndListen(const ConnectionSettings& settings, LogBase& log);
+    bool bindPortAndListen(int port, const ConnectionSettings& settings, LogBase& log);
+    // At a free port of a range, chosen at random.
+    bool bindAndListenPortRange(int firstPort, int lastPort, int backlog, int& port, const ConnectionSettings& settings,
+                                LogBase& log);
+    // The next caller. Whoever wants to wait for one calls waitReadable before.
+    bool acceptNextConnection(QuarvelSocket& accepted, const SocketParams& io, LogBase& log);
+
+    // As a carrier
+    bool receive(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) override {
+        return receiveBytes(most, out, timeoutMs, io, log);
+    }
+    bool send(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
+              LogBase& log) override {
+        return sendBytes(bytes, 0, sent, timeoutMs, io, log);
+    }
+    bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) override;
+    bool isConnected(LogBase& log) override;
+    bool sendFinOnly(LogBase& log) override;
+    bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) override {
+        return terminateConnection(abortive, waitMs, io, log);
+    }
+    QuarvelSocket* tcp() override { return this; }
+
+    // Appends what comes first, at most this many bytes.
+    bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Appends exactly this many bytes. On failure the output holds what came.
+    bool receiveExact(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // For short replies, byte by byte, so that nothing behind them is taken: up to an empty line, the end of a line, or
+    // a byte. Each refuses to grow beyond a megabyte.
+    bool receiveUntilEmptyLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool receiveLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool receiveUntilByte(uint8_t last, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Sends all, in pieces of this size at most (0: the socket's choice). Between them it asks for an abort, throttles
+    // and counts. With pollOnce it sends what the system takes now, and says sendWouldBlock for the rest.
+    bool sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
+                   const SocketParams& io, LogBase& log);
+    bool sendSb(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+
+    bool waitWriteable(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool pollReadable(const SocketParams& io, LogBase& log);
+
+    // Quick: at once. Else the peer gets to read to the end, and has up to this long (0: 30 seconds) to close too.
+    bool terminateConnection(bool quick, uint32_t waitMs, const SocketParams& io, LogBase& log);
+
+    // State and addresses
+    bool isInvalidSocket() const { return !handle(); }
+    bool checkSocketExists(LogBase& log) const;
+    bool isListening() const { return m_listening; }
+    int64_t getSocketHandle64() const;  // -1: none
+    // The address that the last connect went to.
+    void getPeerText(StringBuffer& out) const;
+    bool getPeerName(StringBuffer& address, int& port) const;
+    bool getSockName(StringBuffer& address, int& port, LogBase& log) const;
+
+    // Options of this socket and of the next ones that the object has
+    void setKeepAlive(bool on);
+    void setTcpNoDelay(bool on, LogBase& log);
+    void setReuseAddr(bool on);
+    // Between 4 KB and 8 MB; what lies outside is ignored or cut.
+    void setSoSndBuf(uint32_t size, LogBase& log);
+    void setSoRcvBuf(uint32_t size, LogBase& log);
+    void logSocketOptions(LogBase& log) const;
+    void setThrottleUp(int bytesPerSecond) { m_throttleUp.setLimit(bytesPerSecond); }
+    void setThrottleDown(int bytesPerSecond) { m_throttleDown.setLimit(bytesPerSecond); }
+    void setBulkSendBehavior(bool on, bool cloudHost) { m_bulk.setBulkSendBehavior(on, cloudHost); }
+
+    // Measuring, while it is on: how fast each direction runs, for the listener of the call.
+    void setPerfMonUpdates(bool on) { m_measuring = on; }
+    PerformanceMon& performance(PerformanceMon::Kind direction) {
+        return direction == PerformanceMon::send ? m_sendRate : m_receiveRate;
+    }
+    // Whether received bytes count as the call's progress.
+    void setCountReceived(bool on) { m_countReceived = on; }
+
+    // A name's IPv4 address as text. It tries the name without what does not belong there, and with "www." before it.
+    static bool dnsLookup(TextView domain, StringBuffer& address, uint32_t timeoutMs, const SocketParams& io,
+                          LogBase& log);
+    // This machine's
+    static bool myIpAddress(StringBuffer& out);
+    // The big services to which sending is paced.
+    static bool isBulkSendHost(TextView host);
+
+private:
+    friend class QuarvelFdSet;
+    using Handle = std::shared_ptr<platform::Socket>;
+    Handle handle() const;
+    void setHandle(Handle handle);
+
+    mutable std::mutex m_lock;  // of these two, held for no wait
+    Handle m_handle;
+    StringBuffer m_peerText;
+
+    std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
+    std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false};
+    BandwidthThrottle m_throttleUp, m_throttleDown;
+    BulkSendBehavior m_bulk;
+    PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};
+    std::atomic<bool> m_measuring{false}, m_countReceived{true};
+    uint32_t m_sendBuffer = 0, m_receiveBuffer = 0;  // 0: the system tunes it
+};
+
+}  // namespace quarvel
