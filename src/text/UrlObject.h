@@ -27,11 +27,11 @@ public:
 // What else is done with URLs. Outputs are replaced.
 class QuarvelUrl {
 public:
-    // Takes a URL apart, whatever it is; false only for none. Login and password come percent-encoded, as they stand.
+    // Takes a URL apart, whatever it is; false only for none.
     static bool crackUrl(TextView url, UrlObject& out, LogBase* log = nullptr);
 
-    // The URL that a link or a redirect leads to from a page. A link that is empty, or a base, gives the other.
-    static bool joinUrl(TextView base, TextView link, StringBuffer& out);
+    // The URL that a link or a redirect leads to from a page. Where one is empty, it is the other.
+    static void joinUrl(TextView base, TextView link, StringBuffer& out);
     // Resolves "." and ".." in the path alone.
     static void removeDotSegments(StringBuffer& url);
     // One form for all spellings of a page's URL; it has no fragment.

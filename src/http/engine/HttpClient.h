@@ -50,7 +50,8 @@ public:
         bool ipv6 = false;
     };
     bool fullRequest(const Target& target, _qvHttpRequest& request, DataBuffer& body, HttpResult& result,
-                     const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+                     const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io,
+                     LogBase& log);
 
     // The last request's outcome. The text stays when it is short, or when the options want it.
     HttpResult lastResult() const { return m_last.snapshot(); }

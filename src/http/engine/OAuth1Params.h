@@ -11,9 +11,9 @@ class LogBase;
 struct OAuth1Params {
     OAuth1Params();
 
-    StringBuffer method, url;      // the request; the URL without its query
-    _qvParamSet extraParams;       // the parameters of its query and form
-    StringBuffer version;          // none is signed when empty
+    StringBuffer method, url;  // the request; the URL without its query
+    _qvParamSet extraParams;   // the parameters of its query and form
+    StringBuffer version;      // none is signed when empty
     StringBuffer realm, consumerKey, consumerSecret, token, tokenSecret, callback, verifier;
     StringBuffer signatureMethod;  // HMAC-SHA1, HMAC-SHA256, RSA-SHA1, RSA-SHA256
     StringBuffer timestamp, nonce;
