@@ -80,9 +80,14 @@ bool PemCoder::readBody(std::string_view body, LogBase& log) {
 }
 
 void writePemBlock(TextView label, std::span<const uint8_t> der, StringBuffer& out) {
+    writePemBlock(label, TextView(), der, out);
+}
+
+void writePemBlock(TextView label, TextView headers, std::span<const uint8_t> der, StringBuffer& out) {
     if (!out.isEmpty() && !out.endsWith("\r\n")) out.appendCrlf();
     out.append3(beginMark, label, dashes);
     out.appendCrlf();
+    if (!headers.empty()) out.append2(headers, "\r\n\r\n");
     ContentCoding coding;
     coding.setLineLength(64);
     coding.encodeBase64(der.data(), der.size(), out);

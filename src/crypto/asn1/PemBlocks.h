@@ -42,6 +42,8 @@ private:
 
 // Appends a block whose lines end in CRLF; the output's own last line is ended first.
 void writePemBlock(TextView label, std::span<const uint8_t> der, StringBuffer& out);
+// The same with header lines, of which the last has no end yet.
+void writePemBlock(TextView label, TextView headers, std::span<const uint8_t> der, StringBuffer& out);
 
 // Base64 that is whole: blanks and line ends may stand in it, but no other character, and nothing after its padding.
 // Appends.

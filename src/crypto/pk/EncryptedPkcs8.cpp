@@ -234,7 +234,9 @@ bool open(const Asn1& root, TextView password, DataBuffer& out, Pkcs8Protection&
 bool isPkcs8Encrypted(const Asn1& root) {
     if (root.numAsnParts() != 2 && root.numAsnParts() != 3) return false;
     StringBuffer type;
-    return sequenceAt(root, 0) || (sequenceAt(root, 1) && oidAt(root, 0, type) && type.equals("1.2.840.113549.1.7.1"));
+    // A public key has a BIT STRING there.
+    if (sequenceAt(root, 0)) return root.getAsnPart(1)->isOctetString();
+    return sequenceAt(root, 1) && oidAt(root, 0, type) && type.equals("1.2.840.113549.1.7.1");
 }
 
 bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPublicKey* key, Pkcs8Protection* protection,

@@ -10,6 +10,7 @@ namespace quarvel {
 
 class ClsJsonObject;
 class ClsXml;
+class PemCoder;
 
 // How a key file is encrypted.
 struct KeyEncryption {
@@ -68,6 +69,8 @@ public:
     bool loadAnyDer(Bytes der, LogBase& log);
     bool loadAnyDer(const DataBuffer& der, LogBase& log) { return loadAnyDer(der.bytes(), log); }
     bool loadAnyAsn(const Asn1& root, LogBase& log);
+    // The same, and an EncryptedPrivateKeyInfo, which needs the password.
+    bool loadProtectedDer(Bytes der, TextView password, LogBase& log);
     // DER, PVK, or any text.
     bool loadAnyFormat(const DataBuffer& data, LogBase& log);
 
@@ -105,6 +108,15 @@ public:
     bool verifyTls13Signature(int padding, int hashId, Bytes content, Bytes signature, bool& valid, LogBase& log) const;
 
 private:
+    const _qvKeyBase* keyBase() const;
+    const char* privateKeyLabel(bool traditional) const;
+    bool loadCurve25519(Bytes publicKey, Bytes privateKey, bool isX25519, LogBase& log);
+    bool loadRfc8410(const Asn1& root, bool isX25519, LogBase& log);
+    bool loadPvk(Bytes file, LogBase& log);
+    bool loadPemBlock(const PemCoder& pem, TextView password, LogBase& log);
+    bool loadRsaXml(ClsXml& xml, LogBase& log);
+    bool loadRsaJwk(ClsJsonObject& jwk, LogBase& log);
+
     std::variant<std::monostate, rsa_key, dsa_key, _qvEccKey, _qvEd25519> m_key;
     SafeBagAttributes m_attributes;
 };

@@ -17,6 +17,8 @@ public:
     // PKCS#1, private and public, PKCS#8 and SubjectPublicKeyInfo. A key that fails to load is empty.
     bool loadRsaDer(const DataBuffer& der, LogBase& log);
     bool loadRsaAsn(const Asn1& root, LogBase& log);
+    // Whether all numbers are there, and the primes are those of the modulus.
+    bool isSound(LogBase& log) const;
 
     // These append.
     bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;

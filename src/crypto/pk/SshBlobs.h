@@ -13,7 +13,7 @@ class _qvPublicKey;
 bool keyToPublicKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase& log);
 // The private half in a PuTTY key file.
 bool keyToPuttyPrivateKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase& log);
-// The entry in an "openssh-key-v1" file.
+// The entry of an Ed25519 key in an "openssh-key-v1" file; the others have older files.
 bool openSshKeyToPrivateKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase& log);
 
 // Each reader replaces the key, and leaves none when it fails.

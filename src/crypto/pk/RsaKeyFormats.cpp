@@ -1,0 +1,158 @@
+// RSA keys as PKCS#1, PKCS#8, SubjectPublicKeyInfo and XML.
+
+#include <array>
+
+#include "core/LogBase.h"
+#include "crypto/asn1/Asn1.h"
+#include "crypto/pk/RsaKey.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr const char* rsaEncryption = "1.2.840.113549.1.1.1";
+
+// Keys that are marked for OAEP or PSS alone are RSA keys all the same.
+bool isRsaAlgorithm(const Asn1& algorithm) {
+    StringBuffer oid;
+    return algorithm.getAsnPart(0) && algorithm.getAsnPart(0)->getOid(oid) &&
+           (oid.equals(rsaEncryption) || oid.equals("1.2.840.113549.1.1.7") || oid.equals("1.2.840.113549.1.1.10") ||
+            oid.equals("2.5.8.1.1"));
+}
+
+Asn1::Node rsaAlgorithm() {
+    auto algorithm = Asn1::newSequence();
+    algorithm->appendPart(Asn1::newOid(rsaEncryption));
+    algorithm->appendPart(Asn1::newNull());
+    return algorithm;
+}
+
+// The numbers behind n and e, in the order of PKCS#1.
+template <class Key>
+auto privateNumbers(Key& key) {
+    return std::array{&key.d, &key.p, &key.q, &key.dP, &key.dQ, &key.qInv};
+}
+
+bool writeNumbers(const rsa_key& key, bool withPrivate, DataBuffer& out, LogBase& log) {
+    auto sequence = Asn1::newSequence();
+    bool complete = !withPrivate || sequence->appendPart(Asn1::newInteger(0));
+    complete = complete && sequence->appendPart(Asn1::newMpInt(key.n, log)) &&
+               sequence->appendPart(Asn1::newMpInt(key.e, log));
+    if (withPrivate)
+        for (const MpInt* number : privateNumbers(key))
+            complete = complete && sequence->appendPart(Asn1::newMpInt(*number, log));
+    return complete && sequence->EncodeToDer(out, log);
+}
+
+bool appendXmlNumber(TextView tag, const MpInt& number, StringBuffer& out) {
+    return out.append3("<", tag, ">") && mpIntToBase64(number, 0, false, out) && out.append3("</", tag, ">");
+}
+
+}  // namespace
+
+bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
+    clear();
+    auto root = DecodeToAsn(der.bytes(), nullptr, log);
+    return root && loadRsaAsn(*root, log);
+}
+
+bool rsa_key::loadRsaAsn(const Asn1& root, LogBase& log) {
+    clear();
+    const Asn1 *first = root.getAsnPart(0), *second = root.getAsnPart(1);
+    if (!root.isSequence() || !second) return (log.LogError("Invalid ASN.1 for RSA key."), false);
+
+    // Both outer forms hold one of the inner ones in a string.
+    const bool isSpki = first->isSequence(), isPkcs8 = !isSpki && second->isSequence();
+    if (isSpki || isPkcs8) {
+        const Asn1* inner = root.getAsnPart(isSpki ? 1 : 2);
+        if (!isRsaAlgorithm(isSpki ? *first : *second)) return (log.LogError("Not an RSA key."), false);
+        if (!inner || !(isSpki ? inner->isBitString() : inner->isOctetString()) || inner->contentSize() < 2)
+            return (log.LogError("Invalid ASN.1 for RSA key."), false);
+        auto numbers = DecodeToAsn(inner->content().subspan(isSpki ? 1 : 0), nullptr, log);
+        if (!numbers || !numbers->getAsnPart(1) || !numbers->getAsnPart(1)->isInteger() || !loadRsaAsn(*numbers, log) ||
+            isPrivate != isPkcs8) {
+            clear();
+            return (log.LogError("Invalid ASN.1 for RSA key."), false);
+        }
+        if (isPkcs8) takePkcs8Attributes(root);
+        return true;
+    }
+
+    const int count = root.numAsnParts();
+    if (count > 9) return (log.LogError("RSA keys with more than two primes are not supported."), false);
+    bool complete = count == 2 || count == 9;
+    const int start = count == 9;
+    complete = complete && root.getAsnPart(start)->getMpInt(n) && root.getAsnPart(start + 1)->getMpInt(e);
+    if (complete && count == 9) {
+        int part = 3;
+        for (MpInt* number : privateNumbers(*this)) complete = complete && root.getAsnPart(part++)->getMpInt(*number);
+        isPrivate = true;
+    }
+    if (complete && isSound(log)) return true;
+    clear();
+    if (!complete) log.LogError("Invalid ASN.1 for RSA key.");
+    return false;
+}
+
+bool rsa_key::isSound(LogBase& log) const {
+    if (n.isZero() || e.isZero()) return (log.LogError("An RSA key without modulus or exponent."), false);
+    if (!isPrivate) return true;
+    for (const MpInt* number : privateNumbers(*this))
+        if (number->isZero()) return (log.LogError("RSA keys without their primes are not supported."), false);
+    MpInt product;
+    if (mp_mul(p, q, product) != MP_OKAY || mp_cmp(product, n) != MP_EQ)
+        return (log.LogError("The primes of the RSA key do not belong to its modulus."), false);
+    return true;
+}
+
+bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
+    if (!isPrivate) return (log.LogError("Not a private key."), false);
+    out.setSecure(true);
+    return writeNumbers(*this, true, out, log);
+}
+
+bool rsa_key::toRsaPkcs1PublicKeyDer(DataBuffer& out, LogBase& log) const {
+    return writeNumbers(*this, false, out, log);
+}
+
+bool rsa_key::toRsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const {
+    DataBuffer numbers;
+    if (!toRsaPkcs1PrivateKeyDer(numbers, log)) return false;
+    auto info = Asn1::newSequence();
+    info->appendPart(Asn1::newInteger(0));
+    info->appendPart(rsaAlgorithm());
+    info->appendPart(Asn1::newOctetString(numbers.bytes()));
+    out.setSecure(true);
+    return appendPkcs8Attributes(*info, log) && info->EncodeToDer(out, log);
+}
+
+bool rsa_key::toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const {
+    DataBuffer numbers;
+    if (!toRsaPkcs1PublicKeyDer(numbers, log)) return false;
+    auto info = Asn1::newSequence();
+    info->appendPart(rsaAlgorithm());
+    info->appendPart(Asn1::newBitString(numbers.bytes()));
+    return info->EncodeToDer(out, log);
+}
+
+bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
+    out.clear();
+    if (!isPrivate) return (log.LogError("Not a private key."), false);
+    out.setSecure(true);
+    const std::pair<const char*, const MpInt*> numbers[] = {{"Modulus", &n},     {"Exponent", &e}, {"P", &p},
+                                                            {"Q", &q},           {"DP", &dP},      {"DQ", &dQ},
+                                                            {"InverseQ", &qInv}, {"D", &d}};
+    out.append("<RSAKeyValue>");
+    for (auto& [tag, number] : numbers)
+        if (!appendXmlNumber(tag, *number, out)) return (out.secureClear(), false);
+    return out.append("</RSAKeyValue>");
+}
+
+bool rsa_key::toRsaPublicKeyXml(StringBuffer& out, LogBase&) const {
+    out.setString("<RSAKeyValue>");
+    if (appendXmlNumber("Modulus", n, out) && appendXmlNumber("Exponent", e, out)) return out.append("</RSAKeyValue>");
+    out.clear();
+    return false;
+}
+
+}  // namespace quarvel
