@@ -5,11 +5,13 @@
 
 namespace quarvel::platform {
 
-uint32_t tickCount() {
+uint64_t tickCount64() {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return uint32_t(uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000);
+    return uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000 + 1;
 }
+
+uint32_t tickCount() { return uint32_t(tickCount64()); }
 
 void sleepMs(uint32_t ms) {
     timespec left{time_t(ms / 1000), long(ms % 1000) * 1000000};

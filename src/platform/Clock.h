@@ -7,6 +7,8 @@ namespace quarvel::platform {
 
 // Milliseconds of a clock that never goes back, modulo 2^32: for measuring, not for telling the time.
 uint32_t tickCount();
+// The same, whole: never 0.
+uint64_t tickCount64();
 
 void sleepMs(uint32_t ms);
 

@@ -4,6 +4,7 @@
 
 #include "core/GlobalSettings.h"
 #include "core/HashMap.h"
+#include "net/names/IpAddress.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -31,22 +32,6 @@ DnsCache& cache() {
 bool isExpired(const DnsCacheRecord& record) {
     uint32_t timeToLive = globalSettings().dnsTimeToLive;
     return timeToLive && platform::tickCount() - record.tickInserted > timeToLive;
-}
-
-// Four numbers up to 255. 255.255.255.255 is nobody's address.
-bool isIpv4Address(std::string_view text) {
-    if (text == "255.255.255.255") return false;
-    for (int part = 0; part < 4; ++part) {
-        size_t digits = 0, value = 0;
-        for (; digits < text.size() && text[digits] >= '0' && text[digits] <= '9' && digits < 4; ++digits)
-            value = value * 10 + size_t(text[digits] - '0');
-        if (!digits || value > 255) return false;
-        text.remove_prefix(digits);
-        if (part == 3) return text.empty();
-        if (!text.starts_with('.')) return false;
-        text.remove_prefix(1);
-    }
-    return false;
 }
 
 }  // namespace
@@ -78,7 +63,9 @@ bool dnsCacheLookup(TextView hostname, StringBuffer& address) {
 }
 
 bool dnsCacheLookupOrLiteral(TextView hostname, StringBuffer& address) {
-    return isIpv4Address(hostname) ? address.setString(hostname) : dnsCacheLookup(hostname, address);
+    // 255.255.255.255 is nobody's address.
+    const bool literal = isDottedIpv4(hostname) && hostname.view() != "255.255.255.255";
+    return literal ? address.setString(hostname) : dnsCacheLookup(hostname, address);
 }
 
 void dnsCacheClear() {

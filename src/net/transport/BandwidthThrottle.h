@@ -30,6 +30,12 @@ private:
         uint64_t start = 0;  // 0: free
         int64_t bytes = 0;
     };
+    struct Recent {
+        uint64_t bytes, since;
+    };
+    Recent recent() const;
+    Bucket& bucketOf(uint64_t now);
+
     std::atomic<int64_t> m_limit{0};
     std::array<Bucket, 5> m_buckets;
     size_t m_current = 0;

@@ -15,6 +15,8 @@ public:
     void sent(size_t bytes) { m_sent += m_on ? bytes : 0; }
 
 private:
+    uint64_t bytesPerMs() const;
+
     std::atomic<bool> m_on{false}, m_cloudHost{false};
     uint64_t m_sent = 0;
     uint64_t m_start = 0;   // of the first byte

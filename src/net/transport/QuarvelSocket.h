@@ -96,8 +96,8 @@ public:
     void setTcpNoDelay(bool on, LogBase& log);
     void setReuseAddr(bool on);
     // Between 4 KB and 8 MB; what lies outside is ignored or cut.
-    void setSoSndBuf(uint32_t size, LogBase& log);
-    void setSoRcvBuf(uint32_t size, LogBase& log);
+    void setSoSndBuf(uint32_t size, LogBase& log) { setBufferSize(true, size, log); }
+    void setSoRcvBuf(uint32_t size, LogBase& log) { setBufferSize(false, size, log); }
     void logSocketOptions(LogBase& log) const;
     void setThrottleUp(int bytesPerSecond) { m_throttleUp.setLimit(bytesPerSecond); }
     void setThrottleDown(int bytesPerSecond) { m_throttleDown.setLimit(bytesPerSecond); }
@@ -114,8 +114,6 @@ public:
     // A name's IPv4 address as text. It tries the name without what does not belong there, and with "www." before it.
     static bool dnsLookup(TextView domain, StringBuffer& address, uint32_t timeoutMs, const SocketParams& io,
                           LogBase& log);
-    // This machine's
-    static bool myIpAddress(StringBuffer& out);
     // The big services to which sending is paced.
     static bool isBulkSendHost(TextView host);
 
@@ -123,7 +121,40 @@ private:
     friend class QuarvelFdSet;
     using Handle = std::shared_ptr<platform::Socket>;
     Handle handle() const;
+    // A socket that the object had before is closed.
     void setHandle(Handle handle);
+
+    void setPeerText(TextView text);
+    void setBufferSize(bool ofSending, uint32_t size, LogBase& log);
+
+    struct Attempt {
+        bool preferIpv6 = false;
+        bool useCache = false;
+        // Results
+        bool cached = false;
+        bool ipv6 = false;
+    };
+    bool connectEitherWay(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
+                          LogBase& log);
+    bool connect_ipv6_or_ipv4(TextView host, int port, Attempt& attempt, const ConnectionSettings& settings,
+                              const SocketParams& io, LogBase& log);
+    bool connectTo(const platform::NetworkAddress& address, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool createSocket(bool ipv6, const ConnectionSettings& settings, LogBase& log);
+    bool createForListening(const ConnectionSettings& settings, LogBase& log);
+    bool bind(int port, const ConnectionSettings& settings, bool& inUse, LogBase& log);
+    bool bindLocalEnd(const ConnectionSettings& settings, LogBase& log);
+    bool startListening(int backlog, const char* failure, LogBase& log);
+
+    // True when the socket is ready, if only to say that it has ended. Else io.found says why not.
+    bool waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool receiveSome(const Handle& socket, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                     LogBase& log);
+    template <class AtEnd>
+    bool receiveUntil(AtEnd atEnd, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool sendPiece(const Handle& socket, std::span<const uint8_t> piece, size_t& count, uint32_t timeoutMs,
+                   const SocketParams& io, LogBase& log);
+    bool feedReceiver(const Handle& socket, const SocketParams& io, LogBase& log);
+    bool waitForPeerClose(const Handle& socket, uint32_t waitMs, const SocketParams& io, LogBase& log);
 
     mutable std::mutex m_lock;  // of these two, held for no wait
     Handle m_handle;
@@ -135,7 +166,7 @@ private:
     BulkSendBehavior m_bulk;
     PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};
     std::atomic<bool> m_measuring{false}, m_countReceived{true};
-    uint32_t m_sendBuffer = 0, m_receiveBuffer = 0;  // 0: the system tunes it
+    std::atomic<uint32_t> m_sendBuffer{0}, m_receiveBuffer{0};  // 0: the system tunes it
 };
 
 }  // namespace quarvel

@@ -96,6 +96,11 @@ public:
     void setTimedOut() const override { found.timedOut = true; }
 };
 
+// What a time-out means in milliseconds: 0 is six hours, pollOnce a single one.
+inline uint32_t waitLimit(uint32_t timeoutMs) {
+    return timeoutMs == 0 ? 21'600'000 : timeoutMs == pollOnce ? 1 : timeoutMs;
+}
+
 // Hides the receiver from the layers below while one sends what it made itself, as TLS does with its records: what
 // arrives then is for that layer.
 class ReceiverPause {

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/LogBase.h"
+
+namespace quarvel {
+
+class SocketParams;
+
+inline bool fail(LogBase& log, TextView reason) {
+    log.LogError(reason);
+    return false;
+}
+
+// Logs what an error number of the network means, and tells the caller its class.
+void logWsaError(int error, const SocketParams& io, LogBase& log);
+// Why a connection could not be made, with what may be the matter.
+void logConnectFailReason(int reason, LogBase& log);
+
+}  // namespace quarvel

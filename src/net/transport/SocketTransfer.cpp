@@ -1,0 +1,381 @@
+#include <algorithm>
+
+#include "net/transport/QuarvelFdSet.h"
+#include "net/transport/QuarvelSocket.h"
+#include "net/transport/SocketErrors.h"
+#include "platform/Clock.h"
+#include "platform/Socket.h"
+
+// How a socket waits, receives, sends and ends.
+
+namespace quarvel {
+
+namespace {
+
+constexpr uint32_t stepMs = 66;  // between two questions whether to abort
+constexpr size_t mostAtOnce = 1 << 20;
+constexpr size_t longestReply = 1 << 20;
+
+// Marks what may run once at a time. False: it runs already.
+class Entered {
+public:
+    explicit Entered(std::atomic<bool>& running) : m_running(running), m_entered(!running.exchange(true)) {}
+    ~Entered() {
+        if (m_entered) m_running = false;
+    }
+    Entered(const Entered&) = delete;
+    Entered& operator=(const Entered&) = delete;
+    explicit operator bool() const { return m_entered; }
+
+private:
+    std::atomic<bool>& m_running;
+    const bool m_entered;
+};
+
+// A slow connection moves in small steps, or its average would be far from what was wished.
+size_t pieceUnder(int64_t limit, size_t most) {
+    return limit > 0 ? std::min(most, size_t(std::clamp<int64_t>(limit / 4, 1024, 16800))) : most;
+}
+
+bool isReady(const platform::Socket& socket, bool forReading, uint32_t waitMs) {
+    platform::SocketWait wait{&socket};
+    return platform::waitForSockets({&wait, 1}, forReading, waitMs) != 0;
+}
+
+bool failFatally(const SocketParams& io, const char* text, LogBase& log) {
+    io.found.fatal = true;
+    return fail(log, text);
+}
+
+bool failAborted(const SocketParams& io, const char* text, LogBase& log) {
+    io.found.aborted = true;
+    return fail(log, text);
+}
+
+}  // namespace
+
+bool QuarvelSocket::waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io,
+                            LogBase& log) {
+    const uint64_t start = platform::tickCount64(), limit = waitLimit(timeoutMs);
+    for (;;) {
+        const uint64_t waited = std::min(platform::tickCount64() - start, limit);
+        const uint32_t step = uint32_t(std::min<uint64_t>(limit - waited, stepMs));
+        const bool ready = isReady(*socket, forReading, timeoutMs == pollOnce ? 0 : step);
+        if (handle() != socket) {
+            io.found.closed = true;
+            return fail(log, "Another thread is closing this socket.");
+        }
+        if (ready) return true;
+        if (timeoutMs == pollOnce || waited >= limit) {
+            io.found.timedOut = true;
+            return false;
+        }
+        if (io.queryAbort(log)) {
+            io.found.aborted = true;
+            return false;
+        }
+    }
+}
+
+bool QuarvelSocket::waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    io.initFlags();
+    const Handle socket = handle();
+    if (!socket) return failFatally(io, "Invalid socket.", log);
+    const bool ready = waitFor(socket, true, timeoutMs, io, log);
+    return ready || (io.found.aborted && fail(log, "socket operation aborted by application"));
+}
+
+bool QuarvelSocket::waitWriteable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    io.initFlags();
+    const Handle socket = handle();
+    if (!socket) return failFatally(io, "invalid socket, not ready for writing.", log);
+    if (waitFor(socket, false, timeoutMs, io, log)) return true;
+    if (io.found.aborted) return fail(log, "socket write aborted by application..");
+    if (!io.found.timedOut || timeoutMs == pollOnce) return false;
+    log.LogDataLong("timeoutMs", timeoutMs);
+    return fail(log, "socket is not ready for writing;");
+}
+
+bool QuarvelSocket::pollReadable(const SocketParams& io, LogBase& log) {
+    io.initFlags();
+    if (io.queryAbort(log)) return failAborted(io, "Wait for data on socket aborted by app", log);
+    const Handle socket = handle();
+    if (!socket) return failFatally(io, "Cannot wait for socket data: not connected (invalid socket)", log);
+    return waitFor(socket, true, pollOnce, io, log);
+}
+
+// Receiving
+
+bool QuarvelSocket::receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                 LogBase& log) {
+    io.initFlags();
+    const Handle socket = handle();
+    if (!socket) return failFatally(io, "This socket is not connected", log);
+    const Entered receiving(m_receiving);
+    if (!receiving) return fail(log, "Another thread is already receiving on this socket.");
+    return most == 0 || receiveSome(socket, most, out, timeoutMs, io, log);
+}
+
+bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& out, uint32_t timeoutMs,
+                                const SocketParams& io, LogBase& log) {
+    most = pieceUnder(m_throttleDown.limit(), std::min(most, mostAtOnce));
+    const uint32_t reserved = uint32_t(std::min<size_t>(most, 4096));
+    for (;;) {
+        if (m_throttleDown.throttle(reserved, io, log))
+            return failAborted(io, "Aborted by application while download throttling (2)", log);
+        if (m_closing) return fail(log, "Another thread is closing this socket.");
+        const ptrdiff_t count = socket->receive(out.getAppendPtr(most), most);
+        m_throttleDown.adjustCurrent(std::max<ptrdiff_t>(count, 0) - int64_t(reserved));
+        if (count > 0) {
+            out.addToSize(size_t(count));
+            if (m_measuring) m_receiveRate.updatePerformance32(uint64_t(count), io.monitor());
+            if (m_countReceived && io.monitor()) io.monitor()->consumeProgressNoAbort(count, log);
+            return true;
+        }
+        if (count == 0) {
+            if (log.isVerbose()) {
+                log.LogDataLong("maxToReceive", int64_t(most));
+                log.LogInfo("Connection closed by peer.");
+            }
+            if (!m_closing && handle() == socket) setHandle(nullptr);
+            io.found.closed = true;
+            return false;
+        }
+        if (const int error = platform::networkError(); error != platform::wouldBlock) {
+            logWsaError(error, io, log);
+            log.LogDataLong("maxToReceive", int64_t(most));
+            m_connected = false;
+            return failFatally(io, "Failed to receive data on the TCP socket", log);
+        }
+        if (timeoutMs == pollOnce) return !(io.found.timedOut = true);
+        if (!waitFor(socket, true, timeoutMs, io, log))
+            return io.found.aborted && fail(log, "Socket recv aborted by application");
+    }
+}
+
+bool QuarvelSocket::receiveExact(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                 LogBase& log) {
+    const size_t end = out.getSize() + count;
+    while (out.getSize() < end)
+        if (!receiveBytes(end - out.getSize(), out, timeoutMs, io, log)) return false;
+    return true;
+}
+
+template <class AtEnd>
+bool QuarvelSocket::receiveUntil(AtEnd atEnd, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                 LogBase& log) {
+    for (const size_t most = out.getSize() + longestReply; out.getSize() < most;) {
+        if (io.monitor() && io.monitor()->abortCheck(log)) return false;
+        if (!receiveBytes(1, out, timeoutMs, io, log)) return false;
+        if (atEnd(out.lastByte())) return true;
+    }
+    return failFatally(io, "The reply is too long.", log);
+}
+
+bool QuarvelSocket::receiveUntilEmptyLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    bool empty = true;
+    auto atEnd = [&](uint8_t byte) {
+        if (byte == '\n') return std::exchange(empty, true);
+        if (byte != '\r') empty = false;
+        return false;
+    };
+    return receiveUntil(atEnd, out, timeoutMs, io, log);
+}
+
+bool QuarvelSocket::receiveLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    uint8_t before = '\r';
+    auto atEnd = [&](uint8_t byte) { return std::exchange(before, byte) == '\r' && byte == '\n'; };
+    return receiveUntil(atEnd, out, timeoutMs, io, log);
+}
+
+bool QuarvelSocket::receiveUntilByte(uint8_t last, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                     LogBase& log) {
+    return receiveUntil([=](uint8_t byte) { return byte == last; }, out, timeoutMs, io, log);
+}
+
+// Sending
+
+bool QuarvelSocket::sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
+                              const SocketParams& io, LogBase& log) {
+    io.initFlags();
+    sent = 0;
+    const Handle socket = handle();
+    if (!socket) return failFatally(io, "No socket exists for sending.", log);
+    const Entered sending(m_sending);
+    if (!sending) return fail(log, "Another thread is already sending on this socket.");
+    pieceSize = pieceUnder(m_throttleUp.limit(), pieceSize ? std::max<size_t>(pieceSize, 1024) : 1 << 18);
+    while (sent < bytes.size()) {
+        const auto piece = bytes.subspan(sent, std::min(pieceSize, bytes.size() - sent));
+        size_t count = 0;
+        if (!sendPiece(socket, piece, count, timeoutMs, io, log)) return false;
+        sent += count;
+        m_bulk.sent(count);
+        if (m_measuring && count) m_sendRate.updatePerformance32(count, io.monitor());
+        if (count && io.monitor() && io.monitor()->consumeProgress(int64_t(count), log))
+            return failAborted(io, "Socket send aborted by application", log);
+    }
+    return true;
+}
+
+bool QuarvelSocket::sendSb(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    size_t sent = 0;
+    return sendBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, 0, sent, timeoutMs, io, log);
+}
+
+// One call of the system, or one wait until it takes more.
+bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> piece, size_t& count, uint32_t timeoutMs,
+                              const SocketParams& io, LogBase& log) {
+    if (io.queryAbort(log)) return failAborted(io, "Socket SendBytes2 aborted by application. (1a)", log);
+    if (m_throttleUp.throttle(uint32_t(piece.size()), io, log))
+        return failAborted(io, "Aborted by application while upload throttling (1b)", log);
+    if (m_closing) return fail(log, "Another thread is closing this socket.");
+    if (io.receiver && !feedReceiver(socket, io, log)) return false;
+    if (m_bulk.pace(uint32_t(piece.size()), io, log))
+        return failAborted(io, "Aborted by application while upload throttling (1c)", log);
+
+    const ptrdiff_t result = socket->send(piece.data(), piece.size());
+    const int error = result < 0 ? platform::networkError() : 0;
+    count = size_t(std::max<ptrdiff_t>(result, 0));
+    m_throttleUp.adjustCurrent(int64_t(count) - int64_t(piece.size()));
+    if (result >= 0) return true;
+    if (error != platform::wouldBlock) {
+        // A server that refuses a long body says so and closes: its answer may have come just now.
+        if (io.receiver) feedReceiver(socket, io, log);
+        log.LogError("Error sending on socket (1)");
+        logWsaError(error, io, log);
+        log.LogDataLong("send_size", int64_t(piece.size()));
+        io.found.fatal = true;
+        if (handle() == socket) setHandle(nullptr);
+        return false;
+    }
+    if (timeoutMs == pollOnce) return !(io.found.sendWouldBlock = true);
+    m_bulk.wouldBlock();
+    if (waitFor(socket, false, timeoutMs, io, log)) return true;
+    if (io.found.aborted) return fail(log, "Socket send aborted by application");
+    if (!io.found.timedOut) return fail(log, "Socket send failed.");
+    log.LogDataLong("idleTimeoutMs_wf", timeoutMs);
+    return fail(log, "Socket send idle timeout");
+}
+
+// False: stop sending.
+bool QuarvelSocket::feedReceiver(const Handle& socket, const SocketParams& io, LogBase& log) {
+    if (m_receiving || !isReady(*socket, true, 0)) return true;
+    DataBuffer arrived;
+    if (!receiveBytes(16800, arrived, pollOnce, io, log) && io.hasNonTimeoutError())
+        return fail(log, "Failed to receive TCP data while sending.");
+    io.found.timedOut = false;
+    return arrived.isEmpty() || io.receiver->socketDataReceived(arrived.bytes(), io, log) ||
+           fail(log, "Aborting the TLS send..");
+}
+
+// Ending
+
+bool QuarvelSocket::isConnected(LogBase& log) {
+    const Handle socket = handle();
+    if (!socket || !m_connected || m_closing) return false;
+    if (m_receiving || m_sending) return true;
+    uint8_t byte;
+    const ptrdiff_t count = socket->receive(&byte, 1, true);
+    if (count > 0) return true;
+    if (count == 0) {
+        setHandle(nullptr);
+        return false;
+    }
+    if (platform::networkError() == platform::wouldBlock) return true;
+    LogContextExitor context(log, "isConnected_recv_peek");
+    logWsaError(platform::networkError(), SocketParams(), log);
+    return false;
+}
+
+bool QuarvelSocket::sendFinOnly(LogBase& log) {
+    LogContextExitor context(log, "sendFinOnly");
+    const Handle socket = handle();
+    if (!socket) return true;
+    if (m_finSent.exchange(true)) {
+        log.LogInfo("Already sent FIN.");
+        return true;
+    }
+    if (socket->shutdownSending()) return true;
+    log.LogError("error on socket shutdown(SD_SEND).");
+    logWsaError(platform::networkError(), SocketParams(), log);
+    if (!m_closing) setHandle(nullptr);
+    return false;
+}
+
+bool QuarvelSocket::terminateConnection(bool quick, uint32_t waitMs, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "terminateConnection");
+    const Handle socket = handle();
+    const Entered closing(m_closing);
+    if (!socket || !closing) return true;
+    const bool listening = m_listening;
+    bool clean = true;
+    if (!quick && !listening) {
+        if (m_finSent || socket->shutdownSending()) {
+            // Who receives on another thread sees the end there, and is not to wait for it.
+            clean = !m_receiving && waitForPeerClose(socket, waitMs, io, log);
+        } else {
+            clean = false;
+            log.LogError("error on socket shutdown.");
+            logWsaError(platform::networkError(), io, log);
+        }
+    }
+    if (log.hasOption("AbortiveClose")) socket->reset();
+    setHandle(nullptr);
+    if (log.isVerbose())
+        log.LogInfo(listening ? "Closed listen socket."
+                    : clean   ? "Cleanly terminated TCP connection."
+                              : "Terminated TCP connection.");
+    return clean;
+}
+
+bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, const SocketParams& io, LogBase& log) {
+    if (waitMs == 0 || waitMs >= 30000) waitMs = 30000;
+    const uint64_t start = platform::tickCount64();
+    uint8_t dropped[16384];
+    for (;;) {
+        const ptrdiff_t count = socket->receive(dropped, sizeof dropped);
+        if (count == 0) {
+            if (log.isVerbose()) log.LogInfo("TCP connection cleanly closed by peer.");
+            return true;
+        }
+        if (count < 0 && platform::networkError() != platform::wouldBlock) return false;
+        const uint64_t waited = platform::tickCount64() - start;
+        if (waited >= waitMs || io.queryAbort(log)) return false;
+        if (count < 0) isReady(*socket, true, uint32_t(std::min<uint64_t>(waitMs - waited, stepMs)));
+    }
+}
+
+// Many sockets
+
+bool QuarvelFdSet::addSocketWithId(const QuarvelSocket& socket, int id) {
+    const auto handle = socket.handle();
+    if (!handle) return false;
+    const bool there =
+        std::any_of(m_members.begin(), m_members.end(), [&](const Member& member) { return member.handle == handle; });
+    if (!there) m_members.push_back({handle, id});
+    return true;
+}
+
+bool QuarvelFdSet::fdSetSelect(bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    if (m_members.empty()) return fail(log, "No sockets exists for fdSetSelect.");
+    std::vector<platform::SocketWait> waits;
+    for (const Member& member : m_members) waits.push_back({member.handle.get()});
+    const uint64_t start = platform::tickCount64();
+    int ready = 0;
+    for (uint64_t waited = 0;;) {
+        ready = platform::waitForSockets(waits, forReading, uint32_t(std::min<uint64_t>(timeoutMs - waited, stepMs)));
+        waited = std::min<uint64_t>(platform::tickCount64() - start, timeoutMs);
+        if (ready != 0 || waited >= timeoutMs) break;
+        if (io.queryAbort(log)) {
+            log.LogError("socket set select aborted by application callback");
+            break;
+        }
+    }
+    std::vector<Member> members;
+    for (size_t i = 0; i < waits.size(); ++i)
+        if (waits[i].ready) members.push_back(std::move(m_members[i]));
+    m_members = std::move(members);
+    return ready >= 0 || fail(log, "select system call failed.");
+}
+
+}  // namespace quarvel
