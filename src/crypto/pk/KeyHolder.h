@@ -77,6 +77,8 @@ public:
     // Reading texts
     // Takes the first private key when one is wanted; else the first public key, or the first private one.
     bool loadPem(TextView text, TextView password, bool wantPrivate, LogBase& log);
+    // The block that was read last, and the attributes in front of it.
+    bool loadPemBlock(const PemCoder& pem, TextView password, LogBase& log);
     bool loadAnyXml(ClsXml& xml, LogBase& log);
     bool loadAnyJwk(ClsJsonObject& jwk, LogBase& log);
     bool loadAnyString(bool wantPrivate, TextView text, TextView password, LogBase& log);
@@ -113,7 +115,6 @@ private:
     bool loadCurve25519(Bytes publicKey, Bytes privateKey, bool isX25519, LogBase& log);
     bool loadRfc8410(const Asn1& root, bool isX25519, LogBase& log);
     bool loadPvk(Bytes file, LogBase& log);
-    bool loadPemBlock(const PemCoder& pem, TextView password, LogBase& log);
     bool loadRsaXml(ClsXml& xml, LogBase& log);
     bool loadRsaJwk(ClsJsonObject& jwk, LogBase& log);
 
