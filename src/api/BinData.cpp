@@ -32,7 +32,7 @@ bool ClsBinData::AppendBinary(const DataBuffer& bytes) {
 }
 
 bool ClsBinData::AppendBom(const XString& name) {
-    ContextFrame frame(*this, "AppendBom");
+    MethodFrame frame(*this, "AppendBom", MethodFrame::brief);
     _qvCharset charset;
     if (!charset.setByName(name)) return false;
     switch (charset.getCodePage()) {
@@ -59,13 +59,13 @@ bool ClsBinData::appendEncoded(const XString& text, const XString& encoding, boo
 }
 
 bool ClsBinData::AppendEncoded(const XString& text, const XString& encoding) {
-    ContextFrame frame(*this, "AppendEncoded");
+    MethodFrame frame(*this, "AppendEncoded", MethodFrame::brief);
     return appendEncoded(text, encoding, true);
 }
 
 bool ClsBinData::AppendEncodedSb(ClsStringBuilder& text, const XString& encoding) {
     CritSecPairExitor lock(*this, text);
-    ContextFrame frame(*this, "AppendEncodedSb");
+    MethodFrame frame(*this, "AppendEncodedSb", MethodFrame::brief);
     return appendEncoded(text.content(), encoding, true);
 }
 
@@ -80,7 +80,7 @@ bool ClsBinData::AppendInt4(int value, bool littleEndian) {
 }
 
 bool ClsBinData::AppendPadded(const XString& text, const XString& name, bool padWithSpace, int fieldLength) {
-    ContextFrame frame(*this, "AppendPadded");
+    MethodFrame frame(*this, "AppendPadded", MethodFrame::brief);
     _qvCharset charset;
     if (fieldLength <= 0 || !charset.setByName(name)) return false;
     DataBuffer bytes;
@@ -106,12 +106,12 @@ bool ClsBinData::appendText(const XString& text, const XString& name) {
 
 bool ClsBinData::AppendSb(ClsStringBuilder& text, const XString& charset) {
     CritSecPairExitor lock(*this, text);
-    ContextFrame frame(*this, "AppendSb");
+    MethodFrame frame(*this, "AppendSb", MethodFrame::brief);
     return appendText(text.content(), charset);
 }
 
 bool ClsBinData::AppendString(const XString& text, const XString& charset) {
-    ContextFrame frame(*this, "AppendString");
+    MethodFrame frame(*this, "AppendString", MethodFrame::brief);
     return appendText(text, charset);
 }
 
@@ -127,7 +127,7 @@ bool ClsBinData::ContentsEqual(ClsBinData& other) {
 }
 
 int ClsBinData::FindString(const XString& text, int startIndex, const XString& charset) {
-    ContextFrame frame(*this, "FindString");
+    MethodFrame frame(*this, "FindString", MethodFrame::brief);
     DataBuffer wanted;
     if (!text.getConvertedByName(charset, wanted)) {
         wanted.clear();
@@ -157,27 +157,27 @@ std::span<const uint8_t> chunkOf(const DataBuffer& data, int offset, int count) 
 }  // namespace
 
 bool ClsBinData::GetBinaryChunk(int offset, int count, DataBuffer& out) {
-    ContextFrame frame(*this, "GetBinaryChunk");
+    MethodFrame frame(*this, "GetBinaryChunk", MethodFrame::brief);
     auto chunk = chunkOf(m_data, offset, count);
     return chunk.data() && out.append(chunk);
 }
 
 bool ClsBinData::GetEncoded(const XString& encoding, XString& out) {
-    ContextFrame frame(*this, "GetEncoded");
+    MethodFrame frame(*this, "GetEncoded", MethodFrame::brief);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     return encode.encodeBinary(m_data, out, false, frame.log());
 }
 
 bool ClsBinData::GetEncodedChunk(int offset, int count, const XString& encoding, XString& out) {
-    ContextFrame frame(*this, "GetEncodedChunk");
+    MethodFrame frame(*this, "GetEncodedChunk", MethodFrame::brief);
     auto chunk = chunkOf(m_data, offset, count);
     return chunk.data() && DataBuffer::encodeByName(encoding, chunk.data(), chunk.size(), out.getUtf8SbRw());
 }
 
 bool ClsBinData::GetEncodedSb(const XString& encoding, ClsStringBuilder& out) {
     CritSecPairExitor lock(*this, out);
-    ContextFrame frame(*this, "GetEncodedSb");
+    MethodFrame frame(*this, "GetEncodedSb", MethodFrame::brief);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     return encode.encodeBinary(m_data, out.content(), true, frame.log());
@@ -193,12 +193,12 @@ uint32_t ClsBinData::number(int index, size_t size, bool littleEndian) const {
 }
 
 bool ClsBinData::GetString(const XString& charset, XString& out) {
-    ContextFrame frame(*this, "GetString");
+    MethodFrame frame(*this, "GetString", MethodFrame::brief);
     return out.appendFromCharsetDb(m_data, charset);
 }
 
 bool ClsBinData::GetTextChunk(int startIndex, int count, const XString& charset, XString& out) {
-    ContextFrame frame(*this, "GetTextChunk");
+    MethodFrame frame(*this, "GetTextChunk", MethodFrame::brief);
     if (startIndex < 0 || count < 0 || size_t(startIndex) + size_t(count) > m_data.getSize()) return false;
     return out.appendFromCharsetN(m_data.bytes().data() + startIndex, size_t(count), charset);
 }
@@ -210,17 +210,17 @@ bool ClsBinData::LoadBinary(const DataBuffer& bytes) {
 }
 
 bool ClsBinData::LoadEncoded(const XString& text, const XString& encoding) {
-    ContextFrame frame(*this, "LoadEncoded");
+    MethodFrame frame(*this, "LoadEncoded", MethodFrame::brief);
     return appendEncoded(text, encoding, false);
 }
 
 bool ClsBinData::LoadFile(const XString& path) {
-    ContextFrame frame(*this, "LoadFile");
+    MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     return m_data.loadFileX(path, frame.log());
 }
 
 bool ClsBinData::RemoveChunk(int offset, int count) {
-    ContextFrame frame(*this, "RemoveChunk");
+    MethodFrame frame(*this, "RemoveChunk", MethodFrame::brief);
     return m_data.removeChunk(offset, count);
 }
 
@@ -231,7 +231,7 @@ bool ClsBinData::SecureClear() {
 }
 
 bool ClsBinData::WriteFile(const XString& path) {
-    ContextFrame frame(*this, "WriteFile");
+    MethodFrame frame(*this, "WriteFile", MethodFrame::brief);
     return m_data.saveToFileUtf8(path, frame.log());
 }
 

@@ -65,12 +65,12 @@ bool ClsCsv::findColumn(const XString& name, int& index) {
 }
 
 bool ClsCsv::DeleteColumn(int index) {
-    ContextFrame frame(*this, "DeleteColumn");
+    MethodFrame frame(*this, "DeleteColumn", MethodFrame::brief);
     return m_grid.deleteColumn(index);
 }
 
 bool ClsCsv::DeleteColumnByName(const XString& name) {
-    ContextFrame frame(*this, "DeleteColumnByName");
+    MethodFrame frame(*this, "DeleteColumnByName", MethodFrame::brief);
     frame.log().LogDataX("columnName", name);
     int index;
     if (!findColumn(name, index)) return frame.finish(false);
@@ -79,33 +79,33 @@ bool ClsCsv::DeleteColumnByName(const XString& name) {
 }
 
 bool ClsCsv::DeleteRow(int index) {
-    ContextFrame frame(*this, "DeleteRow");
+    MethodFrame frame(*this, "DeleteRow", MethodFrame::brief);
     return m_grid.deleteRow(index);
 }
 
 bool ClsCsv::GetCell(int row, int column, XString& out) {
-    ContextFrame frame(*this, "GetCell");
+    MethodFrame frame(*this, "GetCell", MethodFrame::brief);
     return m_grid.getCell(row, column, out.getUtf8SbRw());
 }
 
 bool ClsCsv::GetCellByName(int row, const XString& name, XString& out) {
-    ContextFrame frame(*this, "GetCellByName");
+    MethodFrame frame(*this, "GetCellByName", MethodFrame::brief);
     int index;
     return frame.finish(findColumn(name, index) && m_grid.getCell(row, index, out.getUtf8SbRw()));
 }
 
 void ClsCsv::GetColumnName(int index, XString& out) {
-    ContextFrame frame(*this, "GetColumnName");
+    MethodFrame frame(*this, "GetColumnName", MethodFrame::brief);
     m_grid.getColumnName(index, out.getUtf8SbRw());
 }
 
 int ClsCsv::GetIndex(const XString& name) {
-    ContextFrame frame(*this, "GetIndex");
+    MethodFrame frame(*this, "GetIndex", MethodFrame::brief);
     return m_grid.getColumnIndex(name);
 }
 
 int ClsCsv::GetNumCols(int row) {
-    ContextFrame frame(*this, "GetNumCols");
+    MethodFrame frame(*this, "GetNumCols", MethodFrame::brief);
     return m_grid.getNumColumns(row);
 }
 
@@ -148,7 +148,7 @@ bool ClsCsv::LoadFromString(const XString& text) {
 }
 
 bool ClsCsv::RowMatches(int row, const XString& pattern, bool caseSensitive) {
-    ContextFrame frame(*this, "RowMatches");
+    MethodFrame frame(*this, "RowMatches", MethodFrame::brief);
     return m_grid.rowMatches(row, pattern, caseSensitive);
 }
 
@@ -173,18 +173,18 @@ bool ClsCsv::SaveToString(XString& out) {
 }
 
 bool ClsCsv::SetCell(int row, int column, const XString& content) {
-    ContextFrame frame(*this, "SetCell");
+    MethodFrame frame(*this, "SetCell", MethodFrame::brief);
     return m_grid.setCell(row, column, content);
 }
 
 bool ClsCsv::SetCellByName(int row, const XString& name, const XString& content) {
-    ContextFrame frame(*this, "SetCellByName");
+    MethodFrame frame(*this, "SetCellByName", MethodFrame::brief);
     int index;
     return findColumn(name, index) && m_grid.setCell(row, index, content);
 }
 
 bool ClsCsv::SetColumnName(int index, const XString& name) {
-    ContextFrame frame(*this, "SetColumnName");
+    MethodFrame frame(*this, "SetColumnName", MethodFrame::brief);
     return m_grid.setColumnName(index, name);
 }
 

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "core/Wildcard.h"
 
 namespace quarvel {
 

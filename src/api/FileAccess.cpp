@@ -86,7 +86,7 @@ void ClsFileAccess::FileClose() {
 }
 
 bool ClsFileAccess::read(int count, DataBuffer& out, LogBase& log) {
-    if (count < 0) return (log.LogError("The number of bytes cannot be negative."), false);
+    if (count < 0) return fail(log, "The number of bytes cannot be negative.");
     if (count == 0) return (log.LogError("Requested number of bytes is zero"), true);
     // Memory is taken for what is there, not for what is asked.
     constexpr size_t piece = 1 << 20;
@@ -117,7 +117,7 @@ bool ClsFileAccess::FileReadBd(int maxNumBytes, ClsBinData& out) {
 }
 
 bool ClsFileAccess::write(const void* bytes, size_t count, LogBase& log) {
-    if (!m_file.isHandleOpen()) return (log.LogError("File not open"), false);
+    if (!m_file.isHandleOpen()) return fail(log, "File not open");
     return m_file.writeBytes(bytes, count, log);
 }
 
@@ -131,7 +131,7 @@ bool ClsFileAccess::FileWriteBd(ClsBinData& data, int offset, int numBytes) {
     MethodFrame frame(*this, "FileWriteBd");
     const DataBuffer& bytes = data.data();
     size_t start = size_t(std::max(offset, 0));
-    if (start >= bytes.getSize()) return (frame.log().LogError("The offset is beyond the end of the data."), false);
+    if (start >= bytes.getSize()) return fail(frame.log(), "The offset is beyond the end of the data.");
     return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max(numBytes, 0))), frame.log());
 }
 
@@ -143,7 +143,7 @@ bool ClsFileAccess::FileSeek(int offset, int origin) {
 
 bool ClsFileAccess::Truncate() {
     MethodFrame frame(*this, "Truncate");
-    if (!m_file.isHandleOpen()) return (frame.log().LogError("File not open"), false);
+    if (!m_file.isHandleOpen()) return fail(frame.log(), "File not open");
     int64_t position = m_file.getFilePosition(frame.log());
     return position >= 0 && m_file.truncateAt(position, frame.log());
 }

@@ -14,10 +14,10 @@
 namespace quarvel {
 
 bool ClsFileAccess::blockedFileSize(int blockSize, int64_t& size, LogBase& log) {
-    if (blockSize < 1) return (log.LogError("Invalid blockSize (0 or negative)"), false);
-    if (!m_file.isHandleOpen()) return (log.LogError("No file is open."), false);
+    if (blockSize < 1) return fail(log, "Invalid blockSize (0 or negative)");
+    if (!m_file.isHandleOpen()) return fail(log, "No file is open.");
     size = m_file.getFileSize64(log);
-    return size >= 0 || (log.LogError("Unable to get file size."), false);
+    return size >= 0 || fail(log, "Unable to get file size.");
 }
 
 int ClsFileAccess::GetNumBlocks(int blockSize) {
@@ -31,13 +31,13 @@ int ClsFileAccess::GetNumBlocks(int blockSize) {
 bool ClsFileAccess::readBlock(int index, int blockSize, DataBuffer& out, LogBase& log) {
     out.clear();
     int64_t size, position = int64_t(index) * blockSize;
-    if (index < 0) return (log.LogError("blockIndex cannot be negative."), false);
+    if (index < 0) return fail(log, "blockIndex cannot be negative.");
     if (!blockedFileSize(blockSize, size, log)) return false;
-    if (position >= size) return (log.LogError("Position beyond end of file."), false);
-    if (!m_file.setFilePointerAbsolute(position, log)) return (log.LogError("Unable to set file pointer"), false);
+    if (position >= size) return fail(log, "Position beyond end of file.");
+    if (!m_file.setFilePointerAbsolute(position, log)) return fail(log, "Unable to set file pointer");
     auto count = size_t(std::min<int64_t>(blockSize, size - position));
     if (!read(int(count), out, log)) return false;
-    return out.getSize() == count || (log.LogError("Did not read the entire block."), false);
+    return out.getSize() == count || fail(log, "Did not read the entire block.");
 }
 
 bool ClsFileAccess::ReadBlock(int blockIndex, int blockSize, DataBuffer& out) {

@@ -39,7 +39,7 @@ bool ClsFileAccess::FileCopy(const XString& existing, const XString& path, bool 
     frame.log().LogDataX("FromFile", existing);
     frame.log().LogDataX("ToFile", path);
     return FileSys::copyFile(existing, path, failIfExists, frame.log()) ||
-           (frame.log().LogError("Failed to copy file"), false);
+           fail(frame.log(), "Failed to copy file");
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {

@@ -21,7 +21,7 @@ bool ClsHashtable::lookupStr(TextView key, StringBuffer& out) const {
 
 bool ClsHashtable::AddFromXmlSb(ClsStringBuilder& xml) {
     CritSecPairExitor lock(*this, xml);
-    ContextFrame frame(*this, "AddFromXmlSb");
+    MethodFrame frame(*this, "AddFromXmlSb", MethodFrame::brief);
     m_used = true;
     return m_map.loadFromXml(xml.content(), frame.log());
 }
@@ -29,7 +29,7 @@ bool ClsHashtable::AddFromXmlSb(ClsStringBuilder& xml) {
 bool ClsHashtable::AddInt(const XString& key, int value) { return addStr(key, std::to_string(value)); }
 
 bool ClsHashtable::AddQueryParams(const XString& query) {
-    ContextFrame frame(*this, "AddQueryParams");
+    MethodFrame frame(*this, "AddQueryParams", MethodFrame::brief);
     m_used = true;
     ExtPtrArraySb parts;
     query.getUtf8Sb().split(parts, '&', true, true);
@@ -64,7 +64,7 @@ bool ClsHashtable::ContainsIntKey(int key) const { return Contains(std::to_strin
 
 bool ClsHashtable::GetKeys(ClsStringTable& out) {
     CritSecPairExitor lock(*this, out);
-    ContextFrame frame(*this, "GetKeys");
+    MethodFrame frame(*this, "GetKeys", MethodFrame::brief);
     return m_used && out.appendHashMapKeys(m_map, frame.log());
 }
 

@@ -75,12 +75,12 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
 }
 
 bool ClsSecureString::Access(XString& out) {
-    ContextFrame frame(*this, "Access");
+    MethodFrame frame(*this, "Access", MethodFrame::brief);
     return getSecureString(out, frame.log());
 }
 
 bool ClsSecureString::Append(const XString& text) {
-    ContextFrame frame(*this, "Append");
+    MethodFrame frame(*this, "Append", MethodFrame::brief);
     bool appended = text.isEmpty() || appendStr(text, frame.log());
     const_cast<XString&>(text).secureClear();  // a copy that was made for this call
     return appended;
@@ -88,39 +88,39 @@ bool ClsSecureString::Append(const XString& text) {
 
 bool ClsSecureString::AppendSb(ClsStringBuilder& text) {
     CritSecPairExitor locks(*this, text);
-    ContextFrame frame(*this, "AppendSb");
+    MethodFrame frame(*this, "AppendSb", MethodFrame::brief);
     return text.content().isEmpty() || appendStr(text.content(), frame.log());
 }
 
 bool ClsSecureString::AppendSecure(ClsSecureString& text) {
     CritSecPairExitor locks(*this, text);
-    ContextFrame frame(*this, "AppendSecure");
+    MethodFrame frame(*this, "AppendSecure", MethodFrame::brief);
     SecureText plain;
     return text.getSecureString(plain, frame.log()) && (plain.isEmpty() || appendStr(plain, frame.log()));
 }
 
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
-    ContextFrame frame(*this, "HashVal");
+    MethodFrame frame(*this, "HashVal", MethodFrame::brief);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     return encode.encodeBinary(m_hash, out, false, frame.log());
 }
 
 bool ClsSecureString::LoadFile(const XString& path, const XString& charset) {
-    ContextFrame frame(*this, "LoadFile");
+    MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     SecureText text;
     return frame.finish(text.loadFileCharset(path, charset, frame.log()) && store(text, frame.log()));
 }
 
 bool ClsSecureString::SecStrEquals(ClsSecureString& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "SecStrEquals");
+    MethodFrame frame(*this, "SecStrEquals", MethodFrame::brief);
     SecretBytes own, others;
     return getSecData(own, frame.log()) && other.getSecData(others, frame.log()) && areEqual(own, others);
 }
 
 bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {
-    ContextFrame frame(*this, "VerifyHash");
+    MethodFrame frame(*this, "VerifyHash", MethodFrame::brief);
     _qvLogger& log = frame.log();
     if (!m_hashId) {
         log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");

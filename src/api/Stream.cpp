@@ -86,7 +86,7 @@ Ref<_qvStreamBuf> ClsStream::createOwnSink() {
 
 bool ClsStream::SetSinkStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "SetSinkStream");
+    MethodFrame frame(*this, "SetSinkStream", MethodFrame::brief);
     other.closeSourceFile();
     auto pipe = other.m_source.createStreamBuf();
     clearSink();
@@ -96,7 +96,7 @@ bool ClsStream::SetSinkStream(ClsStream& other) {
 
 bool ClsStream::SetSourceStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "SetSourceStream");
+    MethodFrame frame(*this, "SetSourceStream", MethodFrame::brief);
     auto pipe = other.m_sink.createStreamBuf();
     other.clearSink();
     other.m_sink.setStreamBuf(pipe);
@@ -115,12 +115,12 @@ bool ClsStream::setWholeSource(const DataBuffer& bytes) {
 }
 
 bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
-    ContextFrame frame(*this, "SetSourceBytes");
+    MethodFrame frame(*this, "SetSourceBytes", MethodFrame::brief);
     return setWholeSource(bytes);
 }
 
 bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
-    ContextFrame frame(*this, "SetSourceString");
+    MethodFrame frame(*this, "SetSourceString", MethodFrame::brief);
     DataBuffer bytes;
     _qvCharset chosen;
     chosen.setByName(charset);
@@ -133,7 +133,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 }
 
 void ClsStream::Reset() {
-    ContextFrame frame(*this, "Reset");
+    MethodFrame frame(*this, "Reset", MethodFrame::brief);
     clearSource();
     clearSink();
     m_ahead.clear();
@@ -167,7 +167,6 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
         call.log().LogError("Stream is already running.");
         return false;
     }
-    log().requestAbort(false);
     call.monitor().progressInfo("stream", "starting");
     bool success = false;
     try {

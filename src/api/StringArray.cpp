@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/MethodFrame.h"
+#include "core/Wildcard.h"
 #include "io/EnsureDir.h"
 #include "text/Charset.h"
 #include "text/ContentCoding.h"
@@ -102,7 +103,7 @@ void ClsStringArray::put_Trim(bool trim) {
 bool ClsStringArray::Append(const XString& text) { return appendUtf8(text); }
 
 bool ClsStringArray::AppendSerialized(const XString& encoded) {
-    ContextFrame frame(*this, "AppendSerialized");
+    MethodFrame frame(*this, "AppendSerialized", MethodFrame::brief);
     ExtPtrArraySb parts;
     encoded.getUtf8Sb().split(parts, ',', false, false);
     for (auto& part : parts) {
@@ -127,14 +128,14 @@ bool ClsStringArray::Contains(const XString& text) {
 }
 
 int ClsStringArray::Find(const XString& text, int firstIndex) {
-    ContextFrame frame(*this, "FindStr");
+    MethodFrame frame(*this, "FindStr", MethodFrame::brief);
     for (int i = std::max(firstIndex, 0); i < m_strings.getSize(); ++i)
         if (m_strings.sbAt(i)->equals(text)) return i;
     return -1;
 }
 
 int ClsStringArray::FindFirstMatch(const XString& pattern, int firstIndex) {
-    ContextFrame frame(*this, "FindFirstMatch");
+    MethodFrame frame(*this, "FindFirstMatch", MethodFrame::brief);
     for (bool caseSensitive : {true, false})
         for (int i = std::max(firstIndex, 0); i < m_strings.getSize(); ++i)
             if (m_strings.sbAt(i)->matchesWildcard(pattern, caseSensitive)) return i;
@@ -177,7 +178,7 @@ bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) 
 }
 
 bool ClsStringArray::LoadFromText(const XString& text) {
-    ContextFrame frame(*this, "LoadFromText");
+    MethodFrame frame(*this, "LoadFromText", MethodFrame::brief);
     return appendLinesFromSb(text);
 }
 
@@ -215,7 +216,7 @@ bool ClsStringArray::ReplaceAt(int index, const XString& text) {
 }
 
 bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
-    ContextFrame frame(*this, "SaveNthToFile");
+    MethodFrame frame(*this, "SaveNthToFile", MethodFrame::brief);
     StringBuffer* text = m_strings.sbAt(index);
     return text && text->saveToFile(path, &frame.log());
 }
@@ -270,7 +271,7 @@ void ClsStringArray::Sort(bool ascending) {
 }
 
 void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary) {
-    ContextFrame frame(*this, "SplitAndAppend");
+    MethodFrame frame(*this, "SplitAndAppend", MethodFrame::brief);
     ExtPtrArraySb parts;
     text.getUtf8Sb().splitOnSubstr(boundary, parts);
     for (auto& part : parts) insert(*part, -1);

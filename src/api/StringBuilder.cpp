@@ -207,7 +207,7 @@ bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& de
 }
 
 void ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XString& out) {
-    ContextFrame frame(*this, "GetRange");
+    MethodFrame frame(*this, "GetRange", MethodFrame::brief);
     if (remove)
         edit().moveRangeToX(startIndex, numChars, out);
     else
@@ -275,7 +275,7 @@ bool ClsStringBuilder::RemoveBefore(const XString& marker) {
 }
 
 bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
-    ContextFrame frame(*this, "RemoveCharsAt");
+    MethodFrame frame(*this, "RemoveCharsAt", MethodFrame::brief);
     edit().removeCharsAt(startIndex, numChars);
     return true;
 }
@@ -333,7 +333,7 @@ bool ClsStringBuilder::SetString(const XString& value) {
 }
 
 bool ClsStringBuilder::Shorten(int numChars) {
-    ContextFrame frame(*this, "Shorten");
+    MethodFrame frame(*this, "Shorten", MethodFrame::brief);
     if (numChars > 0) edit().shortenNumChars(size_t(numChars));
     return true;
 }

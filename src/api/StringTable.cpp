@@ -18,18 +18,18 @@ bool ClsStringTable::appendHashMapKeys(const _qvHashMap& map, LogBase& log) {
 }
 
 bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
-    ContextFrame frame(*this, "AppendFromFile");
+    MethodFrame frame(*this, "AppendFromFile", MethodFrame::brief);
     return m_table.appendFromFile(maxLineLength > 0 ? size_t(maxLineLength) : 0, charset, path, frame.log());
 }
 
 bool ClsStringTable::AppendFromSb(ClsStringBuilder& text) {
     CritSecPairExitor lock(*this, text);
-    ContextFrame frame(*this, "AppendFromSb");
+    MethodFrame frame(*this, "AppendFromSb", MethodFrame::brief);
     return m_table.appendLines(text.content());
 }
 
 int ClsStringTable::FindSubstring(int startIndex, const XString& text, bool caseSensitive) {
-    ContextFrame frame(*this, "FindSubstring");
+    MethodFrame frame(*this, "FindSubstring", MethodFrame::brief);
     return m_table.findSubstring(startIndex, text, caseSensitive);
 }
 
@@ -45,12 +45,12 @@ int ClsStringTable::IntAt(int index) const {
 }
 
 bool ClsStringTable::SaveToFile(const XString& charset, bool crlf, const XString& path) {
-    ContextFrame frame(*this, "SaveToFile");
+    MethodFrame frame(*this, "SaveToFile", MethodFrame::brief);
     return m_table.saveStToFile(charset, crlf, path, frame.log());
 }
 
 bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
-    ContextFrame frame(*this, "Sort");
+    MethodFrame frame(*this, "Sort", MethodFrame::brief);
     m_table.sort(ascending, caseSensitive);
     return true;
 }
@@ -58,7 +58,7 @@ bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
 // A delimiter is one ASCII character; without one the whole text is an entry.
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
                                     bool exceptEscaped) {
-    ContextFrame frame(*this, "SplitAndAppend");
+    MethodFrame frame(*this, "SplitAndAppend", MethodFrame::brief);
     uint8_t first = delimiter.getUtf8Sb().charAt(0);
     return m_table.splitAndAppend(text, first < 0x80 ? first : 0, exceptDoubleQuoted, exceptEscaped);
 }

@@ -7,7 +7,6 @@
 
 #include "compress/FileCodec.h"
 #include "compress/SourceWindow.h"
-#include "core/Memory.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 

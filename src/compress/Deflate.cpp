@@ -16,11 +16,6 @@ namespace {
 constexpr size_t outputSize = 65536;
 constexpr uint8_t zlibHeader[] = {0x78, 0x9C};
 
-bool reportError(LogBase& log, TextView message) {
-    log.LogError(message);
-    return false;
-}
-
 }  // namespace
 
 // Whole streams
@@ -44,22 +39,22 @@ static bool deflateSource(bool zlib, _qvDataSource& source, _qvOutput& output, i
     bool done = false;
     for (bool first = true; !window.ended(); first = false) {
         if (!window.readMore())
-            return reportError(
+            return fail(
                 log, first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
         seen(window.unread());
         for (stream.in = window.unread(); !stream.in.empty();)
-            if (!step(false, done)) return reportError(log, "Failed to write compressed data to output file.");
+            if (!step(false, done)) return fail(log, "Failed to write compressed data to output file.");
         window.keep({});
-        if (io.checkAborted(log)) return reportError(log, "Deflate file aborted by application");
+        if (io.checkAborted(log)) return fail(log, "Deflate file aborted by application");
     }
     while (!done) {
-        if (!step(true, done)) return reportError(log, "Failed to write compressed data to output. (2)");
-        if (io.checkAborted(log)) return reportError(log, "Deflate file aborted by application (2)");
+        if (!step(true, done)) return fail(log, "Failed to write compressed data to output. (2)");
+        if (io.checkAborted(log)) return fail(log, "Deflate file aborted by application (2)");
     }
     if (!zlib) return true;
     const uint32_t adler = stream.adler();
     const uint8_t trailer[] = {uint8_t(adler >> 24), uint8_t(adler >> 16), uint8_t(adler >> 8), uint8_t(adler)};
-    return output.writeBytes(trailer, sizeof trailer, io, log) || reportError(log, "Failed to write adler checksum.");
+    return output.writeBytes(trailer, sizeof trailer, io, log) || fail(log, "Failed to write adler checksum.");
 }
 
 bool deflateFromSource(bool zlib, _qvDataSource& source, _qvOutput& output, int level, const _qvIoParams& io,
@@ -96,9 +91,9 @@ static bool inflateStream(InflateState& inflater, bool zlib, _qvDataSource& sour
                           const _qvIoParams& io, uint32_t timeoutMs, LogBase& log) {
     LogContextExitor context(log, "inflateFromSource");
     if (!inflater.inflateSource(source, 0, output, io, timeoutMs, log))
-        return reportError(log, "Inflate from source failed.");
+        return fail(log, "Inflate from source failed.");
     if (zlib && !inflater.hasRightChecksum())
-        return reportError(log, "Computed and received Adler checksums do NOT match.");
+        return fail(log, "Computed and received Adler checksums do NOT match.");
     return true;
 }
 
@@ -120,7 +115,7 @@ bool inflateFile(bool zlib, TextView inPath, TextView outPath, bool deflate64, P
     return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
         InflateState inflater(zlib, deflate64);
         if (!inflateStream(inflater, zlib, in, out, io, 0, log)) return false;
-        return inflater.isFinished() || reportError(log, "The deflate data are cut off.");
+        return inflater.isFinished() || fail(log, "The deflate data are cut off.");
     });
 }
 
@@ -131,7 +126,7 @@ QuarvelDeflate::~QuarvelDeflate() = default;
 
 bool QuarvelDeflate::run(Step step, std::span<const uint8_t> data, DataBuffer& out, TextView abortMessage, LogBase& log,
                          ProgressMonitor* monitor) {
-    if (!m_stream) return reportError(log, "Deflate not initialized.");
+    if (!m_stream) return fail(log, "Deflate not initialized.");
     m_stream->in = data;
     for (bool done = data.empty() && step != Step::finish; !done;) {
         m_stream->out = {out.getAppendPtr(outputSize), outputSize};
@@ -146,7 +141,7 @@ bool QuarvelDeflate::run(Step step, std::span<const uint8_t> data, DataBuffer& o
         out.addToSize(outputSize - m_stream->out.size());
         m_stream->out = {};
         if (!worked) return false;
-        if (_qvIoParams(monitor).checkAborted(log)) return reportError(log, abortMessage);
+        if (_qvIoParams(monitor).checkAborted(log)) return fail(log, abortMessage);
     }
     return true;
 }
@@ -180,7 +175,7 @@ bool QuarvelDeflate::compressChunkFullFlush(const DataBuffer& in, bool storeOnly
 }
 
 bool QuarvelDeflate::appendAdler(DataBuffer& out, LogBase& log, ProgressMonitor*) {
-    if (!m_stream) return reportError(log, "Deflate not initialized.");
+    if (!m_stream) return fail(log, "Deflate not initialized.");
     if (log.isVerbose()) {
         log.LogInfo("Adding adler checksum.");
         log.LogHex("adlerChecksum", m_stream->adler());
@@ -196,7 +191,7 @@ bool QuarvelDeflate::beginDecompress(bool zlib, std::span<const uint8_t> data, D
 
 bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
                                     ProgressMonitor* monitor) {
-    if (!m_inflater) return reportError(log, "Inflator not initialized.");
+    if (!m_inflater) return fail(log, "Inflator not initialized.");
     if (data.empty()) return true;
     OutputDataBuffer output(out);
     size_t unconsumed;

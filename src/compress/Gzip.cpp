@@ -19,31 +19,26 @@ constexpr int usualLevel = 6;
 constexpr size_t trailerSize = 8;
 constexpr uint8_t operatingSystem = 11;
 
-bool reportError(LogBase& log, TextView message) {
-    log.LogError(message);
-    return false;
-}
-
 bool reportBadHeader(const GzipHeader& header, LogBase& log) {
-    if (header.hasSignature()) return reportError(log, "Invalid GZip compression method");
+    if (header.hasSignature()) return fail(log, "Invalid GZip compression method");
     log.LogDataHex("initialBytes", header.start().data(), header.start().size());
-    return reportError(log, "Invalid GZip ID");
+    return fail(log, "Invalid GZip ID");
 }
 
 bool reportMissing(GzipHeader::Part part, LogBase& log) {
     switch (part) {
         case GzipHeader::Part::fixed:
-            return reportError(log, "Failed to read 1st 10 bytes.");
+            return fail(log, "Failed to read 1st 10 bytes.");
         case GzipHeader::Part::extraLength:
-            return reportError(log, "Failed to read XLEN");
+            return fail(log, "Failed to read XLEN");
         case GzipHeader::Part::extra:
-            return reportError(log, "Failed to read extra field");
+            return fail(log, "Failed to read extra field");
         case GzipHeader::Part::fileName:
-            return reportError(log, "Failed to read original filename");
+            return fail(log, "Failed to read original filename");
         case GzipHeader::Part::comment:
-            return reportError(log, "Failed to read comment");
+            return fail(log, "Failed to read comment");
         default:
-            return reportError(log, "Failed to read CRC");
+            return fail(log, "Failed to read CRC");
     }
 }
 
@@ -56,7 +51,7 @@ void appendText(DataBuffer& out, const XString& text) { out.append(text.getUtf8(
 
 bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
                      const DataBuffer& extra, const XString& comment, LogBase& log) {
-    if (extra.getSize() > 0xFFFF) return reportError(log, "The extra data are longer than 65535 bytes.");
+    if (extra.getSize() > 0xFFFF) return fail(log, "The extra data are longer than 65535 bytes.");
     const auto extraSize = uint16_t(extra.getSize());
     const bool hasName = *fileName.getUtf8(), hasComment = *comment.getUtf8();
     if (!includeModTime && log.isVerbose()) log.LogInfo("Not including file last-mod time in Gzip");
@@ -89,11 +84,11 @@ bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XStri
     LogContextExitor context(log, "gzipSource");
     DataBuffer frame;
     if (!buildGzipHeader(frame, fileName, includeModTime, modTime, extra, comment, log)) return false;
-    if (!output.writeDb(frame, io, log)) return reportError(log, "Failed to write gzip header to output");
+    if (!output.writeDb(frame, io, log)) return fail(log, "Failed to write gzip header to output");
     uint32_t crc;
     uint64_t size;
     if (!deflateSourceWithCrc(source, level, output, crc, size, io, log))
-        return reportError(log, "Failed to deflate to output");
+        return fail(log, "Failed to deflate to output");
     frame.clear();
     appendGzipTrailer(frame, crc, uint32_t(size));
     return output.writeDb(frame, io, log);
@@ -191,7 +186,7 @@ static bool decodeSource(GzipDecoder& decoder, _qvDataSource& source, _qvOutput&
     LogContextExitor context(log, "unGzipSource");
     SourceWindow window(source, io, log, timeoutMs);
     while (!window.ended() && !decoder.isEnded()) {
-        if (!window.readMore()) return reportError(log, "Data source read failed.");
+        if (!window.readMore()) return fail(log, "Data source read failed.");
         std::span<const uint8_t> bytes = window.unread();
         if (!decoder.decode(bytes, output, io, log)) return false;
         window.keep(bytes);
@@ -217,7 +212,7 @@ bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressM
 static bool unGzipWhole(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
     GzipDecoder decoder;
     if (!decodeSource(decoder, source, output, io, log, SourceWindow::usualTimeoutMs)) return false;
-    return decoder.isWhole() || reportError(log, "The gzip data are cut off.");
+    return decoder.isWhole() || fail(log, "The gzip data are cut off.");
 }
 
 bool unGzipFile(TextView inPath, TextView outPath, LogBase& log, ProgressMonitor* monitor) {
@@ -231,7 +226,7 @@ bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, LogBase& log, Progre
     return codeFile(path, path, io, log, [&](_qvDataSource& in, _qvOutput& out) {
         if (gzBeginIndex) log.LogDataInt64("gzBeginIndex", gzBeginIndex);
         if (!in.copyNToOutput(out, gzBeginIndex, io, 0, log)) return false;
-        return unGzipWhole(in, out, io, log) || reportError(log, "Failed to unGzip output file");
+        return unGzipWhole(in, out, io, log) || fail(log, "Failed to unGzip output file");
     });
 }
 

@@ -17,11 +17,6 @@ namespace {
 constexpr uint8_t signatureStart = 0x1F, gzipMark = 0x8B, compressMark = 0x9D;
 constexpr size_t trailerSize = 8;
 
-bool reportError(LogBase& log, TextView message) {
-    log.LogError(message);
-    return false;
-}
-
 // Passes on what a member gives and sums it up for its trailer.
 class SummedOutput final : public _qvOutput {
 public:
@@ -95,7 +90,7 @@ bool GzipReader::readHeader(SourceWindow& window, GzipHeader& header, LogBase& l
             return false;
         }
         if (header.isComplete()) break;
-        if (window.ended() || !window.readMore()) return reportError(log, missingPart(header.part()));
+        if (window.ended() || !window.readMore()) return fail(log, missingPart(header.part()));
     }
     if (!header.fileName.isEmpty()) log.LogDataSb("Filename", header.fileName);
     if (!header.comment.isEmpty()) log.LogDataSb("Comment", header.comment);
@@ -111,21 +106,21 @@ bool GzipReader::readData(SourceWindow& window, _qvOutput& output, const _qvIoPa
         for (;;) {
             size_t unconsumed;
             if (!inflater.inflateBlock(window.unread(), unconsumed, summed, io, log))
-                return reportError(log, "Failed to inflate");
+                return fail(log, "Failed to inflate");
             window.keep(window.unread().last(unconsumed));
             if (inflater.isFinished()) break;
-            if (window.ended() || !window.readMore()) return reportError(log, "The gzip data are cut off.");
+            if (window.ended() || !window.readMore()) return fail(log, "The gzip data are cut off.");
         }
     }
     while (window.unread().size() < trailerSize) {
         if (!window.ended() && window.readMore()) continue;
         if (window.unread().empty()) log.LogInfo("End of stream encountered prior to CRC32 and ISIZE.");
         log.LogDataInt64("nReceived", int64_t(window.unread().size()));
-        return reportError(log, "Failed to get CRC32 and ISIZE");
+        return fail(log, "Failed to get CRC32 and ISIZE");
     }
     const uint8_t* const trailer = window.unread().data();
     if (readUInt32(true, trailer) != summed.crc || readUInt32(true, trailer + 4) != uint32_t(summed.getBytesWritten()))
-        return reportError(log, "The data do not match their CRC32 and ISIZE.");
+        return fail(log, "The data do not match their CRC32 and ISIZE.");
     window.keep(window.unread().subspan(trailerSize));
     return true;
 }
@@ -138,11 +133,11 @@ bool GzipReader::readAll(_qvDataSource& source, const OutputFor& outputFor, cons
         const Found found = findSignature(window, log);
         if (output && (found == Found::nothing || found == Found::compress)) return true;
         if (found == Found::failure) return false;
-        if (found == Found::nothing) return reportError(log, "Failed to get 1st gzip signature bytes");
+        if (found == Found::nothing) return fail(log, "Failed to get 1st gzip signature bytes");
 
         if (found == Found::compress) {
             output = outputFor(nullptr);
-            if (!output) return reportError(log, "Failed to create output file.");
+            if (!output) return fail(log, "Failed to create output file.");
             if (!source.seekRelative(2 - int64_t(window.unread().size()), log)) return false;
             return QuarvelLzw().decompressStream(source, *output, false, io, log);
         }
@@ -154,7 +149,7 @@ bool GzipReader::readAll(_qvDataSource& source, const OutputFor& outputFor, cons
         }
         m_header = std::move(header);
         if (!output) output = outputFor(&*m_header);
-        if (!output) return reportError(log, "Failed to open output file.");
+        if (!output) return fail(log, "Failed to open output file.");
         if (!readData(window, *output, io, log)) return false;
         if (!window.unread().empty())
             log.LogDataInt64("numBytesProcessed", int64_t(source.getByteCount() - window.unread().size()));
@@ -168,7 +163,7 @@ bool GzipReader::examine(_qvDataSource& source, const _qvIoParams& io, LogBase& 
         case Found::failure:
             return false;
         case Found::nothing:
-            return reportError(log, "Failed to get 1st gzip signature bytes");
+            return fail(log, "Failed to get 1st gzip signature bytes");
         case Found::compress:
             return true;
         case Found::gzip:

@@ -84,7 +84,7 @@ bool Implode::loadCode(Code& code, size_t most, LogBase& log) {
 bool Implode::decompress(bool eightKDictionary, bool literalTree, DataBuffer& out, LogBase& log) {
     Code literals, lengths, distances;
     auto load = [&](Code& code, size_t most, TextView failure) {
-        return loadCode(code, most, log) || (log.LogError(failure), false);
+        return loadCode(code, most, log) || fail(log, failure);
     };
     if (literalTree && !load(literals, 256, "(Implode) Loading of LitTree failed.")) return false;
     if (!load(lengths, 64, "(Implode) Loading of LengthTree failed.")) return false;
@@ -93,7 +93,7 @@ bool Implode::decompress(bool eightKDictionary, bool literalTree, DataBuffer& ou
 
     // A value that the rest of the input cannot hold is where the data end, not an error.
     auto undecoded = [&](TextView failure) {
-        return m_in.empty() && m_held < 16 ? true : (log.LogError(failure), false);
+        return m_in.empty() && m_held < 16 ? true : fail(log, failure);
     };
 
     const size_t start = out.getSize();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/Guarded.h"
 #include "core/Logger.h"
 #include "core/Ref.h"
 
@@ -40,12 +41,6 @@ public:
 
     _qvLogger& log() { return m_log; }
 
-    // The start of a method: clears the log, unless the object says otherwise, and opens a context with
-    // what a reader of the log wants to know first.
-    void enterContext(TextView method);
-    static void enterContextInLog(TextView method, LogBase& log);
-    static void logSuccessFailureToLog(bool success, LogBase& log);
-    void logSuccessFailureOwnLog(bool success) { logSuccessFailureToLog(success, m_log); }
     // Makes the log say that this method succeeded or failed, and nothing else.
     void logSuccessFailure(TextView method, bool success);
 
@@ -64,11 +59,14 @@ protected:
     ClsBase() = default;
     ~ClsBase() override = default;
 
-    bool m_clearLog = true;   // while off, a method adds to the log of the one before
-    bool m_inMethod = false;  // set by a method that must not run twice at once
+    std::atomic<bool> m_clearLog{true};  // while off, a method adds to the log of the one before
 
 private:
+    friend class MethodFrame;
     _qvLogger m_log;
+    Guarded<StringBuffer> m_options;
+    std::atomic<uint32_t> m_optionsChanges{0};
+    uint32_t m_optionsInLog = 0;
     std::atomic<bool> m_lastMethodSuccess{true};
     std::atomic<int> m_heartbeatMs{0};
     std::atomic<int> m_percentDoneScale{100};

@@ -1,6 +1,6 @@
 #include "core/FileMatchingSpec.h"
 
-#include "core/Memory.h"
+#include "core/Wildcard.h"
 
 namespace quarvel {
 

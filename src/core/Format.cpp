@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include "core/Memory.h"
+#include "core/Ascii.h"
+#include "core/Numbers.h"
 
 namespace quarvel {
 
 namespace {
 
 constexpr std::string_view blanks = " \t\r\n";
-
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // What follows a "%": a width, when there is one, and the conversion character.
 struct Specification {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/Memory.h"
+#include "core/Numbers.h"
 
 namespace quarvel {
 

@@ -71,6 +71,24 @@ bool LogBase::LogMemoryAllocFailure(int failurePoint, uint64_t numBytes) {
     return LogDataLong("numBytes", int64_t(numBytes));
 }
 
+void LogBase::requestAbort(bool abort) {
+    if (abort) ++m_abort->number;
+    m_abort->open.store(abort, std::memory_order_relaxed);
+}
+
+bool LogBase::takeAbortRequest() {
+    const uint32_t number = m_abort->number.load(std::memory_order_relaxed);
+    if (number == m_answeredAbort) return false;
+    m_answeredAbort = number;
+    m_abort->open.store(false, std::memory_order_relaxed);
+    return true;
+}
+
+void LogBase::forgetAbortRequest() {
+    m_answeredAbort = m_abort->number.load(std::memory_order_relaxed);
+    m_abort->open.store(false, std::memory_order_relaxed);
+}
+
 void LogBase::popSilent() {
     if (m_silentStack.empty()) return;
     m_silent = m_silentStack.back();

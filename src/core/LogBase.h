@@ -82,10 +82,12 @@ public:
     const StringBuffer& options() const { return m_options; }
     void setOptions(TextView options) { m_options.setString(options); }
     bool hasOption(TextView keyword) const { return m_options.containsNoCase(keyword); }
-    // AbortCurrent: the one wish that another thread may leave while a method runs.
-    bool abortRequested() const { return m_abort->load(std::memory_order_relaxed); }
-    void requestAbort(bool abort) { m_abort->store(abort, std::memory_order_relaxed); }
-    bool takeAbortRequest() { return m_abort->exchange(false, std::memory_order_relaxed); }
+    // AbortCurrent: the one wish that another thread may leave. It stops every call that runs when it comes; a call
+    // that starts later forgets it.
+    bool abortRequested() const { return m_abort->open.load(std::memory_order_relaxed); }
+    void requestAbort(bool abort);
+    bool takeAbortRequest();
+    void forgetAbortRequest();
     // For a log beside the object's own, which must outlive it.
     void shareAbortRequest(LogBase& owner) { m_abort = owner.m_abort; }
 
@@ -123,9 +125,15 @@ protected:
     bool writeData(TextView tag, TextView value) { return m_silent || LogData(tag, value); }
 
 private:
+    struct AbortWish {
+        std::atomic<uint32_t> number{0};  // counts them, so that each call answers each once
+        std::atomic<bool> open{false};    // nobody has answered yet
+    };
+
     std::atomic<bool> m_verbose{false};
-    std::atomic<bool> m_ownAbort{false};
-    std::atomic<bool>* m_abort = &m_ownAbort;
+    AbortWish m_ownAbort;
+    AbortWish* m_abort = &m_ownAbort;
+    uint32_t m_answeredAbort = 0;
     bool m_silent = false;
     std::vector<bool> m_silentStack;
     std::vector<bool> m_verboseStack;
@@ -135,6 +143,12 @@ private:
 
 // For callers who need a log and want none.
 class LogNull final : public LogBase {};
+
+// Logs why something failed, and is that failure: return fail(log, "No such key.");
+inline bool fail(LogBase& log, TextView reason) {
+    log.LogError(reason);
+    return false;
+}
 
 // Opens a named context for a scope. A context in which nothing is logged leaves no trace.
 class LogContextExitor {

@@ -140,12 +140,9 @@ void _qvLogger::takeErrorLog(_qvLogger& other) {
 }
 
 void _qvLogger::takeSettings(_qvLogger& owner) {
-    XString path;
-    owner.getDebugLogFilePath(path);
-    if (!path.isEmpty()) setDebugLogFilePath(path);
+    CritSecPairExitor lock(m_lock, owner.m_lock);
+    m_debugPath = owner.m_debugPath;
     setVerbose(owner.isVerbose());
-    CritSecExitor lock(owner.m_lock);
-    setOptions(owner.options());
     amzClockSkew = owner.amzClockSkew;
     shareAbortRequest(owner);
 }

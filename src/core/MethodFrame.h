@@ -1,6 +1,7 @@
 #pragma once
 
 #include <exception>
+#include <optional>
 
 #include "core/ClsBase.h"
 
@@ -17,61 +18,30 @@ namespace quarvel {
 // A method that is left by an exception logs it as its failure.
 class MethodFrame {
 public:
-    MethodFrame(ClsBase& object, TextView method);
+    enum Form {
+        full,
+        brief,    // for members that look something up or change a value: the log begins with the version alone
+        waiting,  // for methods that wait for a peer: no lock of the object is held, so that others run beside it. The
+                  // call has a log of its own, which becomes the object's when the call ends
+    };
+
+    MethodFrame(ClsBase& object, TextView method, Form form = full);
     ~MethodFrame();
-
-    _qvLogger& log() { return m_object.log(); }
-    // Logs the outcome and gives it back.
-    bool finish(bool success) {
-        m_object.logSuccessFailureOwnLog(success);
-        return success;
-    }
-
-private:
-    CritSecExitor m_lock;
-    ClsBase& m_object;
-    int m_exceptions = std::uncaught_exceptions();
-};
-
-// The frame of methods that wait for a peer: it holds no lock of the object meanwhile. The call has a log of its own,
-// with the settings that the object's log carries down, and it becomes the object's when the call ends.
-class WaitingFrame {
-public:
-    WaitingFrame(ClsBase& object, TextView method);
-    ~WaitingFrame();
-    WaitingFrame(const WaitingFrame&) = delete;
-    WaitingFrame& operator=(const WaitingFrame&) = delete;
+    MethodFrame(const MethodFrame&) = delete;
+    MethodFrame& operator=(const MethodFrame&) = delete;
 
     _qvLogger& log() { return m_log; }
-    bool finish(bool success) {
-        ClsBase::logSuccessFailureToLog(success, m_log);
-        return success;
-    }
+    // Logs the outcome and gives it back.
+    bool finish(bool success);
 
 private:
+    void takeOptions();
+
     ClsBase& m_object;
-    _qvLogger m_log;
-    int m_exceptions = std::uncaught_exceptions();
-};
-
-// The lighter frame of methods that only look something up or change a value: locks the object, clears the log
-// and opens the method's context with the library's version. What happened shows in the result alone.
-class ContextFrame {
-public:
-    ContextFrame(ClsBase& object, TextView method);
-    ~ContextFrame() { m_object.log().LeaveContext(); }
-    ContextFrame(const ContextFrame&) = delete;
-    ContextFrame& operator=(const ContextFrame&) = delete;
-
-    _qvLogger& log() { return m_object.log(); }
-    bool finish(bool success) {
-        m_object.logSuccessFailureOwnLog(success);
-        return success;
-    }
-
-private:
     CritSecExitor m_lock;
-    ClsBase& m_object;
+    std::optional<_qvLogger> m_ownLog;
+    _qvLogger& m_log;
+    int m_exceptions = std::uncaught_exceptions();
 };
 
 }  // namespace quarvel

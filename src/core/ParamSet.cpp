@@ -1,14 +1,10 @@
 #include "core/ParamSet.h"
 
+#include "core/Ascii.h"
+
 namespace quarvel {
 
 namespace {
-
-int hexValue(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c = char(c | 0x20);
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 // "+" is a blank, "%" and two digits a byte; a "%" without them stands for itself.
 StringBuffer decodeQueryText(std::string_view text) {

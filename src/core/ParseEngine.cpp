@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
-#include "core/Memory.h"
+#include "core/Ascii.h"
+#include "core/Numbers.h"
 
 namespace quarvel {
 

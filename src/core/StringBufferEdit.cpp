@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
 
@@ -11,10 +11,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-
-bool isBlank(uint8_t c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-bool isDigit(uint8_t c) { return c >= '0' && c <= '9'; }
-bool isLetter(uint8_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 template <class Drop>
 size_t dropTrailing(StringBuffer& text, Drop drop) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/HashMap.h"
 #include "core/HtmlEntities.h"
 #include "core/PtrArray.h"
@@ -15,9 +15,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-constexpr char hexDigits[] = "0123456789ABCDEF";
-
-bool isAlnum(uint8_t c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
 
 // Copies a text and gives an escape for each byte that has one; false when none had.
 template <class Escape>
@@ -120,7 +117,7 @@ bool beginsReference(std::string_view text) {
            std::end(keptWithEitherInitial);
 }
 
-int hexValue(std::string_view four) {
+int utf16Unit(std::string_view four) {
     unsigned value = 0;
     auto [at, error] = std::from_chars(four.data(), four.data() + four.size(), value, 16);
     return four.size() == 4 && error == std::errc() && at == four.data() + 4 ? int(value) : -1;
@@ -133,8 +130,8 @@ bool percentEncode(StringBuffer& text, std::string_view kept, bool spaceIsPlus) 
         auto c = uint8_t(all[i]);
         if (isAlnum(c) || (c < 0x80 && kept.find(char(c)) != npos)) return {};
         if (c == ' ' && spaceIsPlus) return "+";
-        code[1] = hexDigits[c >> 4];
-        code[2] = hexDigits[c & 15];
+        code[1] = upperHexDigits[c >> 4];
+        code[2] = upperHexDigits[c & 15];
         return {code, 3};
     });
     return true;
@@ -261,8 +258,8 @@ bool StringBuffer::appendJsonEscaped(TextView text) {
             case '\f':
                 return "\\f";
         }
-        code[4] = hexDigits[c >> 4];
-        code[5] = hexDigits[c & 15];
+        code[4] = upperHexDigits[c >> 4];
+        code[5] = upperHexDigits[c & 15];
         return {code, 6};
     };
     return escapeInto(*this, text, escape) || append(text);
@@ -306,12 +303,12 @@ bool StringBuffer::appendJsonUnescaped(TextView text, StringBuffer& out) {
                 out.appendChar('\b');
                 break;
             case 'u': {
-                int unit = hexValue(all.substr(from, 4));
+                int unit = utf16Unit(all.substr(from, 4));
                 if (unit < 0) break;
                 from += 4;
                 auto c = char32_t(unit);
                 if ((unit & 0xFC00) == 0xD800 && all.substr(from, 2) == "\\u") {
-                    int low = hexValue(all.substr(from + 2, 4));
+                    int low = utf16Unit(all.substr(from + 2, 4));
                     if ((low & ~0x3FF) == 0xDC00) {
                         c = 0x10000 + ((c & 0x3FF) << 10) + char32_t(low & 0x3FF);
                         from += 6;

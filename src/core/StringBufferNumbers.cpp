@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "core/Ascii.h"
 #include "core/DataBuffer.h"
 #include "core/Hex.h"
 #include "core/StringBuffer.h"
@@ -19,12 +20,6 @@ bool appendDecimal(StringBuffer& out, T value) {
     char text[24];
     auto end = std::to_chars(text, text + sizeof text, value).ptr;
     return out.append({text, size_t(end - text)});
-}
-
-int hexDigit(uint8_t c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
 }  // namespace
@@ -99,7 +94,7 @@ double StringBuffer::doubleValue() const {
 uint32_t StringBuffer::parseHexUInt32(TextView text) {
     uint64_t value = 0;
     for (char c : text.view()) {
-        int digit = hexDigit(uint8_t(c));
+        int digit = hexValue(uint8_t(c));
         if (digit < 0) break;
         value = value * 16 + uint64_t(digit);
         if (value > UINT32_MAX) return UINT32_MAX;
@@ -119,7 +114,7 @@ bool StringBuffer::hexDecodeToDb(TextView text, DataBuffer& out) {
     }
     size_t digits = 0;
     for (char c : rest) {
-        if (hexDigit(uint8_t(c)) >= 0)
+        if (hexValue(uint8_t(c)) >= 0)
             ++digits;
         else if (c != ':' && c != ' ' && c != '\t' && c != '\r' && c != '\n')
             return false;
@@ -128,7 +123,7 @@ bool StringBuffer::hexDecodeToDb(TextView text, DataBuffer& out) {
     size_t count = 0;
     int high = digits % 2 ? 0 : -1;
     for (char c : rest) {
-        int digit = hexDigit(uint8_t(c));
+        int digit = hexValue(uint8_t(c));
         if (digit < 0) continue;
         if (high < 0) {
             high = digit;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
-#include "core/Memory.h"
+#include "core/Ascii.h"
+#include "core/Wildcard.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
 
@@ -12,10 +12,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-
-bool isDigit(uint8_t c) { return c >= '0' && c <= '9'; }
-bool isAlnum(uint8_t c) { return isDigit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-bool isBlank(uint8_t c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 template <class Test>
 bool every(std::string_view text, Test test) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/PtrArray.h"
 #include "core/StringBuffer.h"
 
@@ -10,8 +11,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-
-bool isBlank(uint8_t c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 // Walks over a text and tells which bytes stand free: neither escaped by a backslash nor between double quotes.
 class FreeBytes {

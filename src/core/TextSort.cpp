@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 
 namespace quarvel {
 

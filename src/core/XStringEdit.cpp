@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Unicode.h"
+#include "core/Wildcard.h"
 #include "core/XString.h"
 
 namespace quarvel {

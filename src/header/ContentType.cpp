@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "header/ParamString.h"
 #include "text/Charset.h"

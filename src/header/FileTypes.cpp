@@ -1,6 +1,6 @@
 #include "header/FileTypes.h"
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/StringBuffer.h"
 
 namespace quarvel {

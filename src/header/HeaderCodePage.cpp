@@ -1,6 +1,6 @@
 #include "header/HeaderCodePage.h"
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "text/EncodingConvert.h"

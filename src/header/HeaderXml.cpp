@@ -3,7 +3,7 @@
 #include <climits>
 
 #include "xml/api/Xml.h"
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "header/EmailAddress.h"
 #include "text/ContentCoding.h"
 #include "header/MimeHeader.h"

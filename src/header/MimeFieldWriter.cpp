@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "header/EmailAddress.h"

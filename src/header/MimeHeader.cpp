@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/PtrArray.h"
+#include "core/Wildcard.h"
 #include "header/Boundary.h"
 #include "text/CharsetNames.h"
 

@@ -63,7 +63,7 @@ bool DataBuffer::loadFileUtf8(TextView path, LogBase& log) {
     clearWithDeallocate();
     QuarvelHandle file;
     int64_t size;
-    if (!openFile(file, path, size, log)) return (log.LogError("Failed to open for read."), false);
+    if (!openFile(file, path, size, log)) return fail(log, "Failed to open for read.");
     if (readRest(file, size_t(size), *this, log)) return true;
     log.LogData("path", path);
     return false;

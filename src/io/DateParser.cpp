@@ -1,5 +1,7 @@
 #include "io/DateParser.h"
 
+#include "core/Ascii.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdio>
@@ -25,8 +27,6 @@ constexpr Zone longZones[] = {{"eastern standard time", -5},  {"central standard
                               {"mountain standard time", -7}, {"pacific standard time", -8},
                               {"eastern daylight time", -4},  {"central daylight time", -5},
                               {"mountain daylight time", -6}, {"pacific daylight time", -7}};
-
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // Reads a text from its front.
 class Reader {

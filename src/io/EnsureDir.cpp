@@ -39,7 +39,7 @@ bool ensureDir(TextView directory, ExtPtrArraySb* created, LogBase& log) {
 
 bool ensureFile(TextView filePath, ExtPtrArraySb* created, LogBase& log) {
     LogContextExitor context(log, "ensureFile");
-    if (filePath.isNone()) return (log.LogError("No filePath"), false);
+    if (filePath.isNone()) return fail(log, "No filePath");
     size_t cut = filePath.view().find_last_of("/\\");
     return cut == std::string_view::npos || cut == 0 || ensureDir(filePath.view().substr(0, cut), created, log);
 }

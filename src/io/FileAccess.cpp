@@ -51,8 +51,8 @@ bool FileAccess::readExact(uint64_t offset, size_t count, DataBuffer& out, LogBa
 }
 
 bool FileAccess::readAtMost(uint64_t offset, size_t count, DataBuffer& out, LogBase& log) {
-    if (!isOpen()) return (log.LogError("File handle is already closed."), false);
-    return read(offset, count, out, log) || (log.LogError("Failed to read file bytes to buffer."), false);
+    if (!isOpen()) return fail(log, "File handle is already closed.");
+    return read(offset, count, out, log) || fail(log, "Failed to read file bytes to buffer.");
 }
 
 bool FileAccess::scanForUInt32(uint64_t& offset, uint32_t value) {

@@ -33,7 +33,7 @@ bool copyPiece(QuarvelHandle& from, QuarvelHandle& to, int64_t count, int64_t& c
     while (copied < count && !end) {
         size_t wanted = size_t(std::min<int64_t>(count - copied, pieceSize)), got;
         if (!from.readBytes(buffer.get(), wanted, got, end, log)) return false;
-        if (!to.writeBytes(buffer.get(), got, log)) return (log.LogError("Failed to write output file."), false);
+        if (!to.writeBytes(buffer.get(), got, log)) return fail(log, "Failed to write output file.");
         copied += int64_t(got);
     }
     return true;
@@ -46,10 +46,10 @@ bool splitFile(TextView path, TextView prefix, TextView extension, int64_t partS
     log.LogData("prefix", prefix);
     log.LogData("extension", extension);
     log.LogDataInt64("partSize", partSize);
-    if (partSize < 1) return (log.LogError("The part size must be positive."), false);
+    if (partSize < 1) return fail(log, "The part size must be positive.");
     QuarvelHandle in;
     int reason;
-    if (!FileSys::openForReadInto(in, path, reason, log)) return (log.LogError("Failed to open input file."), false);
+    if (!FileSys::openForReadInto(in, path, reason, log)) return fail(log, "Failed to open input file.");
     int64_t left = in.getFileSize64(log);
     log.LogDataInt64("fileSize", left);
     XString part;
@@ -57,7 +57,7 @@ bool splitFile(TextView path, TextView prefix, TextView extension, int64_t partS
         partPath(directory, prefix, extension, number, part);
         log.LogDataX("nextPartPath", part);
         FileReplacement out;  // the file itself may have the name of a part
-        if (!out.begin(part, log)) return (log.LogError("Failed to open output file."), false);
+        if (!out.begin(part, log)) return fail(log, "Failed to open output file.");
         int64_t copied;
         bool end;
         if (!copyPiece(in, out.handle(), std::min(partSize, left), copied, end, log) || !out.commit(log)) return false;
@@ -102,10 +102,10 @@ bool fileContentsEqual(TextView path1, TextView path2, LogBase& log) {
     for (bool end1 = false, end2 = false; !end1 && !end2;) {
         size_t count1, count2;
         if (!file1.readBytes(buffer.get(), size, count1, end1, log))
-            return (log.LogError("Failed to read more from file 1 source."), false);
+            return fail(log, "Failed to read more from file 1 source.");
         if (!file2.readBytes(buffer.get() + size, size, count2, end2, log))
-            return (log.LogError("Failed to read more from file 2 source."), false);
-        if (count1 != count2) return (log.LogError("Failed to read equal amounts from each file."), false);
+            return fail(log, "Failed to read more from file 2 source.");
+        if (count1 != count2) return fail(log, "Failed to read equal amounts from each file.");
         if (memcmp(buffer.get(), buffer.get() + size, count1) != 0) return false;
     }
     return true;
@@ -114,18 +114,18 @@ bool fileContentsEqual(TextView path1, TextView path2, LogBase& log) {
 bool FragmentScanner::setMarkers(const XString& begin, const XString& end, TextView charset, LogBase& log) {
     m_begin.clear();
     m_end.clear();
-    if (begin.isEmpty() || end.isEmpty()) return (log.LogError("beginMarker and/or endMarker is empty."), false);
+    if (begin.isEmpty() || end.isEmpty()) return fail(log, "beginMarker and/or endMarker is empty.");
     std::string text(begin.view());
     bool isXmlTag = text.size() > 2 && text.front() == '<' && text.back() == '>';
     for (char last : {text.back(), ' ', '\t', '\r', '\n'}) {
         text.back() = last;
         m_begin.emplace_back();
         if (!XString(text).getConvertedByName(charset, m_begin.back()) || m_begin.back().isEmpty())
-            return (log.LogError("Failed to convert beginMarker to desired charset."), false);
+            return fail(log, "Failed to convert beginMarker to desired charset.");
         if (!isXmlTag) break;
     }
     if (!end.getConvertedByName(charset, m_end) || m_end.isEmpty())
-        return (log.LogError("Failed to convert endMarker to desired charset."), false);
+        return fail(log, "Failed to convert endMarker to desired charset.");
     if (log.isVerbose()) {
         log.LogDataInt64("beginMarkerLen", int64_t(m_begin[0].getSize()));
         log.LogDataInt64("endMarkerLen", int64_t(m_end.getSize()));

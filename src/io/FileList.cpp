@@ -107,7 +107,7 @@ bool _qvFileList2::addFilesMax(int maxCount, const FileMatchingSpec& spec, const
         // Subdirectories are listed behind the files.
         std::vector<Entry> subdirectories;
         while (listing.next()) {
-            if (monitor && monitor->abortCheck(log)) return (log.LogError("Aborted by application callback."), false);
+            if (monitor && monitor->abortCheck(log)) return fail(log, "Aborted by application callback.");
             std::string_view name = listing.name();
             bool fits = matches(name, pattern);
             if (!fits && !m_recurse) continue;
@@ -162,7 +162,7 @@ bool listPaths(TextView directory, TextView pattern, const FileMatchingSpec& spe
     list.setBaseDir(directory);
     list.setPattern(pattern);
     list.setDirectoriesOnly(directories);
-    if (!list.addFiles(spec, nullptr, nullptr, log)) return (log.LogError("Failed to add files."), false);
+    if (!list.addFiles(spec, nullptr, nullptr, log)) return fail(log, "Failed to add files.");
     XString path;
     for (list.rewind(); list.hasCurrent(); list.nextFile()) {
         if (directories && list.currentIsLink()) continue;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "io/FileSys.h"
 #include "platform/Random.h"
 
@@ -19,8 +20,6 @@ std::string_view nameOf(std::string_view path) {
     size_t cut = path.find_last_of("/\\");
     return cut == path.npos ? path : path.substr(cut + 1);
 }
-
-bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 // The size of what a path begins with that is no name: "/", or the drive of a path that comes from Windows.
 size_t rootSize(std::string_view path) {

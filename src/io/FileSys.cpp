@@ -135,7 +135,7 @@ bool FileSys::createFileWithRetry(QuarvelHandle& handle, TextView path, uint32_t
 bool FileSys::GetAttributes(TextView path, uint32_t& attributes, uint32_t& error, LogBase& log) {
     attributes = UINT32_MAX;
     error = 0;
-    if (path.empty()) return (log.LogError("GetAttributes: filename is empty"), false);
+    if (path.empty()) return fail(log, "GetAttributes: filename is empty");
     attributes = getAttributesUtf8(path);
     if (attributes == UINT32_MAX) error = platform::lastError();
     return error == 0;
@@ -301,8 +301,8 @@ void FileSys::deleteMatching(TextView pattern, bool listOnly, LogBase& log) {
 
 bool FileSys::deleteTree(TextView directory, LogBase& log) {
     if (directory.view().find('*') != std::string_view::npos)
-        return (log.LogError("Cannot use wildcards when deleting a directory tree."), false);
-    if (StringBuffer(directory).isWhitespaceOnly()) return (log.LogError("No directory is given."), false);
+        return fail(log, "Cannot use wildcards when deleting a directory tree.");
+    if (StringBuffer(directory).isWhitespaceOnly()) return fail(log, "No directory is given.");
     bool told = false;
     bool complete = platform::removeTree(directory.view(), [&](const std::string& path, bool isDirectory) {
         if (!told || log.isVerbose()) log.LogLastWindowsError();
@@ -394,7 +394,7 @@ bool FileSys::appendToFile(TextView path, const void* data, size_t size, LogBase
 
 bool FileSys::writeToHandle(QuarvelHandle& handle, const void* data, size_t size, LogBase& log) {
     if (!data || size == 0) return true;
-    if (!handle.isHandleOpen()) return (log.LogError("File not open"), false);
+    if (!handle.isHandleOpen()) return fail(log, "File not open");
     return handle.writeBytes(data, size, log);
 }
 

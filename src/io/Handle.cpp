@@ -26,8 +26,8 @@ bool positionFailed(TextView message, int64_t position, LogBase& log) {
 bool QuarvelHandle::readBytes(void* buffer, size_t count, size_t& numRead, bool& endOfFile, LogBase& log) {
     numRead = 0;
     endOfFile = false;
-    if (!isHandleOpen()) return (log.LogError("No file is open."), false);
-    if (!buffer) return (log.LogError("NULL buf pointer."), false);
+    if (!isHandleOpen()) return fail(log, "No file is open.");
+    if (!buffer) return fail(log, "NULL buf pointer.");
     while (numRead < count) {
         size_t got;
         if (!m_file.read(static_cast<uint8_t*>(buffer) + numRead, std::min<size_t>(count - numRead, maxPiece), got))
@@ -151,13 +151,13 @@ bool QuarvelHandle::getFileTimes(FileTime64& create, FileTime64& access, FileTim
 }
 
 bool QuarvelHandle::setFileTimes(const FileTime64&, const FileTime64& access, const FileTime64& modify, LogBase& log) {
-    if (!isHandleOpen()) return (log.LogError("Cannot set file time because file is not open. (2)"), false);
+    if (!isHandleOpen()) return fail(log, "Cannot set file time because file is not open. (2)");
     m_file.setTimes(access.unixSeconds, modify.unixSeconds);
     return true;
 }
 
 bool QuarvelHandle::setAllFileTimes(const FileTime64& time, LogBase& log) {
-    if (!isHandleOpen()) return (log.LogError("Cannot set file time because file is not open."), false);
+    if (!isHandleOpen()) return fail(log, "Cannot set file time because file is not open.");
     m_file.setTimes(time.unixSeconds, time.unixSeconds);
     return true;
 }

@@ -39,7 +39,7 @@ bool readIeProxy(TextView protocol, StringBuffer& out, bool& enabled, LogBase& l
     constexpr const char* key = "Software/Microsoft/Windows/CurrentVersion/Internet Settings";
     enabled = false;
     out.weakClear();
-    auto fail = [&](const char* root, const char* name) {
+    auto failToRead = [&](const char* root, const char* name) {
         StringBuffer message("Failed to read registry: ");
         message.append3(root, "/", key);
         message.append2("/", name);
@@ -48,13 +48,13 @@ bool readIeProxy(TextView protocol, StringBuffer& out, bool& enabled, LogBase& l
     };
     StringBuffer server, enable;
     if (readHkcuValue(key, "ProxyServer", server, log)) {
-        if (!readHkcuValue(key, "ProxyEnable", enable, log)) return fail("CURRENT_USER", "ProxyEnable");
+        if (!readHkcuValue(key, "ProxyEnable", enable, log)) return failToRead("CURRENT_USER", "ProxyEnable");
     } else {
-        fail("CURRENT_USER", "ProxyServer");
+        failToRead("CURRENT_USER", "ProxyServer");
         log.LogInfo("Retry with LOCAL_MACHINE...");
         if (!readHklmValue(key, "ProxyServer", server, log))
-            return (log.LogError("Retry with LOCAL_MACHINE failed."), false);
-        if (!readHklmValue(key, "ProxyEnable", enable, log)) return fail("LOCAL_MACHINE", "ProxyEnable");
+            return fail(log, "Retry with LOCAL_MACHINE failed.");
+        if (!readHklmValue(key, "ProxyEnable", enable, log)) return failToRead("LOCAL_MACHINE", "ProxyEnable");
     }
     enabled = enable.equals("1");
     if (!server.containsChar('=')) return out.append(server);

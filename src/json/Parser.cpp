@@ -4,6 +4,7 @@
 
 #include <bit>
 
+#include "core/Ascii.h"
 #include "core/XString.h"
 #include "json/Document.h"
 
@@ -11,7 +12,6 @@ namespace quarvel {
 
 namespace {
 
-bool isBlank(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
 bool endsWord(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
 
 class Parser {

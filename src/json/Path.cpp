@@ -1,5 +1,6 @@
 #include "json/Path.h"
 
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 
 namespace quarvel {
@@ -7,8 +8,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 class Walk {
 public:

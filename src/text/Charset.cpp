@@ -1,6 +1,6 @@
 #include "text/Charset.h"
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 
 namespace quarvel {
 

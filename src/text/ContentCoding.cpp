@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/Ascii.h"
 #include "io/Output.h"
 #include "text/Base64.h"
 #include "text/Radix.h"
@@ -12,7 +13,6 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-constexpr char hexDigits[] = "0123456789ABCDEF";
 
 const uint8_t* bytePointer(const void* bytes) { return static_cast<const uint8_t*>(bytes); }
 
@@ -61,8 +61,8 @@ void percentEncode(const void* bytes, size_t count, const KeptCharacters& kept, 
             *to++ = '+';
         } else {
             *to++ = '%';
-            *to++ = uint8_t(hexDigits[c >> 4]);
-            *to++ = uint8_t(hexDigits[c & 15]);
+            *to++ = uint8_t(upperHexDigits[c >> 4]);
+            *to++ = uint8_t(upperHexDigits[c & 15]);
         }
     }
     out.store().setSize(out.getSize() + size_t(to - from));
@@ -71,17 +71,9 @@ void percentEncode(const void* bytes, size_t count, const KeptCharacters& kept, 
 constexpr KeptCharacters rfc3986("-._~"), rfc3986Comma("-._~,"), rfc1738("$-_.+!*'(),"), rfc2396("-_.!~*'()"),
     form("=&");
 
-int hexValue(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 constexpr std::string_view base32Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 constexpr std::string_view base58Alphabet = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
 constexpr std::string_view edaAlphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ(),-./=";
-
-bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 }  // namespace
 

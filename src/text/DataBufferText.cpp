@@ -1,9 +1,9 @@
 // Members of DataBuffer that need the charsets and encodings.
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
-#include "core/Memory.h"
+#include "core/Numbers.h"
 #include "core/Unicode.h"
 #include "core/XString.h"
 #include "text/ContentCoding.h"

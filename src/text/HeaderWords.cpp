@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "text/Charset.h"
 #include "text/ContentCoding.h"
@@ -13,17 +13,10 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-constexpr char hexDigits[] = "0123456789ABCDEF";
 
 // Between words a line may end.
 bool isGap(std::string_view text) { return text.find_first_not_of(" \t\r\n") == npos; }
 bool isBlankText(std::string_view text) { return text.find_first_not_of(" \t") == npos; }
-
-int hexValue(uint8_t c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 // Gives each text and each word of a header value: text(part), word(charset, bytes). Blanks between words are
 // none. A "=?" that begins no word is text.
@@ -82,7 +75,7 @@ void ContentCoding::qEncode(const void* bytes, size_t count, StringBuffer& out) 
         else if (plain)
             out.appendChar(c);
         else
-            out.appendChar3('=', uint8_t(hexDigits[c >> 4]), uint8_t(hexDigits[c & 15]));
+            out.appendChar3('=', uint8_t(upperHexDigits[c >> 4]), uint8_t(upperHexDigits[c & 15]));
     }
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "text/EncodingConvert.h"

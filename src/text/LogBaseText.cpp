@@ -1,7 +1,7 @@
 // Members of LogBase that need the encodings.
 
 #include "core/LogBase.h"
-#include "core/Memory.h"
+#include "core/Numbers.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {

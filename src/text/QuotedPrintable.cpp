@@ -1,19 +1,12 @@
 // Quoted-printable text of mail bodies.
 
+#include "core/Ascii.h"
 #include "io/Output.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {
 
 namespace {
-
-constexpr char hexDigits[] = "0123456789ABCDEF";
-
-int hexValue(uint8_t c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 
 }  // namespace
 
@@ -47,7 +40,7 @@ bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, Strin
             ++column;
         } else {
             if (column + 2 >= maxColumn) softBreak();
-            out.appendChar3('=', uint8_t(hexDigits[c >> 4]), uint8_t(hexDigits[c & 15]));
+            out.appendChar3('=', uint8_t(upperHexDigits[c >> 4]), uint8_t(upperHexDigits[c & 15]));
             column += 3;
         }
         if (column >= maxColumn && !lineEndAt(i + 1)) softBreak();

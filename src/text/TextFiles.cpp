@@ -32,7 +32,7 @@ bool XString::loadFileCharset(TextView path, TextView charset, LogBase& log) {
         name.remove_suffix(7);
         int codePage = charsetNameToCodePageStr(name);
         if (codePage == codepage::utf8) {
-            if (!StringBuffer(data.text()).isValidUtf8()) return (log.LogError("Is not valid utf-8."), false);
+            if (!StringBuffer(data.text()).isValidUtf8()) return fail(log, "Is not valid utf-8.");
         } else if (codePage) {
             EncodingConvert convert;
             DataBuffer converted;

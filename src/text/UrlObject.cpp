@@ -4,9 +4,9 @@
 #include <array>
 #include <vector>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
-#include "core/Memory.h"
+#include "core/Numbers.h"
 
 namespace quarvel {
 namespace {

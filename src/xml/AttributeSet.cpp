@@ -4,8 +4,8 @@
 #include <array>
 #include <new>
 
-#include "core/AsciiCase.h"
-#include "core/Memory.h"
+#include "core/Ascii.h"
+#include "core/Wildcard.h"
 #include "xml/TextWriter.h"
 
 namespace quarvel {

@@ -5,7 +5,7 @@
 #include <deque>
 #include <tuple>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "xml/BaseUri.h"
 #include "xml/CanonNamespaces.h"
@@ -148,7 +148,7 @@ private:
     }
 
     static bool isDeclaration(std::string_view instruction) {
-        return instruction.starts_with("<?xml") && instruction.size() > 5 && isXmlSpace(instruction[5]);
+        return instruction.starts_with("<?xml") && instruction.size() > 5 && isBlank(instruction[5]);
     }
 
     static constexpr TextView namelessInstruction = "A processing instruction has no name.";
@@ -165,7 +165,7 @@ private:
     void processingInstruction(std::string_view markup) {
         std::string_view inside = markup.substr(2, markup.size() - 4);
         size_t end = 0;
-        while (end < inside.size() && !isXmlSpace(inside[end])) ++end;
+        while (end < inside.size() && !isBlank(inside[end])) ++end;
         (m_out += "<?") += inside.substr(0, end);
         size_t data = skipXmlSpace(inside, end);
         if (data < inside.size()) {
@@ -472,7 +472,7 @@ private:
         size_t end = input.text.find('>', input.at);
         if (end == notFound) return fail("Unterminated end tag.");
         std::string_view name = input.text.substr(input.at + 2, end - input.at - 2);
-        while (!name.empty() && isXmlSpace(name.back())) name.remove_suffix(1);
+        while (!name.empty() && isBlank(name.back())) name.remove_suffix(1);
         if (name != m_open.back().qname) {
             m_log.LogError("An end tag does not match its start tag.");
             m_log.LogData("startTag", m_open.back().qname);
@@ -529,8 +529,8 @@ bool XmlCanon::xmlCanonicalize(TextView xml, TextView fragmentId, size_t startOf
         if (method >= inclusive && method <= base64) log.LogInfo(names[method - 1]);
     }
     std::string_view id = fragmentId;
-    while (!id.empty() && isXmlSpace(id.front())) id.remove_prefix(1);
-    while (!id.empty() && isXmlSpace(id.back())) id.remove_suffix(1);
+    while (!id.empty() && isBlank(id.front())) id.remove_prefix(1);
+    while (!id.empty() && isBlank(id.back())) id.remove_suffix(1);
 
     std::string text;
     text.reserve(xml.size() + xml.size() / 16);

@@ -217,7 +217,7 @@ private:
     std::string_view word() {
         skipSpace();
         size_t start = m_at;
-        while (m_at < m_text.size() && !isXmlSpace(m_text[m_at]) && m_text[m_at] != '>' && m_text[m_at] != '[') ++m_at;
+        while (m_at < m_text.size() && !isBlank(m_text[m_at]) && m_text[m_at] != '>' && m_text[m_at] != '[') ++m_at;
         return m_text.substr(start, m_at - start);
     }
     bool literal(std::string_view& value) {
@@ -320,7 +320,7 @@ bool _qvXmlDtd::appendWritten(std::string_view written, bool inEntity, std::stri
                 log.LogError("An entity in an attribute holds markup.");
                 return false;
             }
-            out += isXmlSpace(c) ? ' ' : c;
+            out += isBlank(c) ? ' ' : c;
             continue;
         }
         size_t end = written.find(';', i);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
@@ -16,10 +16,8 @@ namespace {
 constexpr auto npos = std::string_view::npos;
 constexpr std::string_view sectionStart = "<![CDATA[", sectionEnd = "]]>";
 
-bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-
 std::string_view trimRight(std::string_view text) {
-    while (!text.empty() && isSpace(text.back())) text.remove_suffix(1);
+    while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
     return text;
 }
 
@@ -93,7 +91,7 @@ private:
         return m_text.substr(start, m_at - start);
     }
     std::string_view takeSpace() {
-        return takeUntil([](char c) { return !isSpace(c); });
+        return takeUntil([](char c) { return !isBlank(c); });
     }
     bool skip(char c) {
         if (atEnd() || m_text[m_at] != c) return false;
@@ -199,7 +197,7 @@ private:
 
     void readInstruction() {
         skip('?');
-        if (nextIsNoCase("xml") && m_at + 3 < m_text.size() && isSpace(m_text[m_at + 3])) return readXmlDeclaration();
+        if (nextIsNoCase("xml") && m_at + 3 < m_text.size() && isBlank(m_text[m_at + 3])) return readXmlDeclaration();
         if (nextIsNoCase("xml-stylesheet")) {
             std::string entry("<?");
             m_document.styleSheets.push_back(entry.append(takeTo('>')) + '>');
@@ -217,7 +215,7 @@ private:
         takeSpace();
         constexpr int mostNames = 100;  // there should be three
         for (int count = 0; !atEnd() && !skip('>'); ++count) {
-            std::string name(takeUntil([](char c) { return isSpace(c) || c == '=' || c == '?' || c == '>'; }));
+            std::string name(takeUntil([](char c) { return isBlank(c) || c == '=' || c == '?' || c == '>'; }));
             takeSpace();
             std::string_view value;
             if (skip('=')) {
@@ -249,7 +247,7 @@ private:
         if (!m_options.trimContent && m_current->m_children && !m_current->m_cdata) {
             content.truncate(trimRight(content.view()).size());
             content.erase(
-                0, size_t(std::find_if_not(content.data(), content.data() + content.size(), isSpace) - content.data()));
+                0, size_t(std::find_if_not(content.data(), content.data() + content.size(), isBlank) - content.data()));
         }
         return closeElement();
     }
@@ -260,7 +258,7 @@ private:
     }
 
     bool readStartTag() {
-        std::string_view tag = takeUntil([](char c) { return isSpace(c) || c == '/' || c == '>'; });
+        std::string_view tag = takeUntil([](char c) { return isBlank(c) || c == '/' || c == '>'; });
         if (atEnd()) return false;
         if (m_current) {
             m_current = TreeNode::newElement(*m_current, tag);
@@ -283,7 +281,7 @@ private:
     }
 
     void readAttribute() {
-        std::string_view name = takeUntil([](char c) { return isSpace(c) || c == '=' || c == '/' || c == '>'; });
+        std::string_view name = takeUntil([](char c) { return isBlank(c) || c == '=' || c == '/' || c == '>'; });
         std::string_view value;
         takeSpace();
         if (skip('=')) {

@@ -1,5 +1,6 @@
 #include "xml/Path.h"
 
+#include "core/Ascii.h"
 #include "core/Format.h"
 #include "xml/TreeNode.h"
 
@@ -9,8 +10,6 @@ namespace {
 
 constexpr auto npos = std::string_view::npos;
 constexpr TextView noSuchChild = "No child with this tag.";
-
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 }  // namespace
 

@@ -17,7 +17,7 @@ bool _qvXmlContext::hasUriContaining(std::string_view text) const {
 }
 
 size_t skipXmlSpace(std::string_view text, size_t at) {
-    while (at < text.size() && isXmlSpace(text[at])) ++at;
+    while (at < text.size() && isBlank(text[at])) ++at;
     return at;
 }
 
@@ -50,7 +50,7 @@ size_t skipPi(std::string_view text, size_t at) {
     return capturePi(text, at, instruction);
 }
 
-static size_t fail(LogBase& log, TextView message) {
+static size_t nothingFound(LogBase& log, TextView message) {
     log.LogError(message);
     return notFound;
 }
@@ -60,12 +60,12 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
     tag.isEmptyElement = false;
     tag.context.declarations.clear();
     tag.attributes.clear();
-    if (at >= text.size() || text[at] != '<') return fail(log, "Unexpected start char to capture element tag.");
+    if (at >= text.size() || text[at] != '<') return nothingFound(log, "Unexpected start char to capture element tag.");
 
     size_t start = ++at;
-    while (at < text.size() && !isXmlSpace(text[at]) && text[at] != '>' && text[at] != '/') ++at;
+    while (at < text.size() && !isBlank(text[at]) && text[at] != '>' && text[at] != '/') ++at;
     tag.qname = text.substr(start, at - start);
-    if (tag.qname.empty()) return fail(log, "Element node's qname is empty.");
+    if (tag.qname.empty()) return nothingFound(log, "Element node's qname is empty.");
 
     while ((at = skipXmlSpace(text, at)) < text.size()) {
         if (text[at] == '>') return at + 1;
@@ -74,11 +74,11 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
             return at + 2;
         }
         start = at;
-        while (at < text.size() && text[at] != '=' && text[at] != '>' && text[at] != '<' && !isXmlSpace(text[at])) ++at;
+        while (at < text.size() && text[at] != '=' && text[at] != '>' && text[at] != '<' && !isBlank(text[at])) ++at;
         std::string_view name = text.substr(start, at - start);
         at = skipXmlSpace(text, at);
         if (name.empty() || at >= text.size() || text[at] != '=')
-            return fail(log, "Attribute or namespace node has no value.");
+            return nothingFound(log, "Attribute or namespace node has no value.");
         at = skipXmlSpace(text, at + 1);
         if (at >= text.size() || (text[at] != '"' && text[at] != '\'')) {
             log.LogError("Attribute or namespace value missing quotes.");
@@ -86,7 +86,7 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
             return notFound;
         }
         size_t end = text.find(text[at], at + 1);
-        if (end == notFound) return fail(log, "Unterminated attribute or namespace value.");
+        if (end == notFound) return nothingFound(log, "Unterminated attribute or namespace value.");
         std::string_view value = text.substr(at + 1, end - at - 1);
         if (name == "xmlns")
             tag.context.declarations.push_back({{}, value});
@@ -96,7 +96,7 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
             tag.attributes.push_back({name, value});
         at = end + 1;
     }
-    return fail(log, "Unterminated start tag.");
+    return nothingFound(log, "Unterminated start tag.");
 }
 
 }  // namespace quarvel

@@ -3,6 +3,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/Ascii.h"
+
 namespace quarvel {
 
 class LogBase;
@@ -47,7 +49,6 @@ size_t captureComment(std::string_view text, size_t at, std::string_view& commen
 size_t capturePi(std::string_view text, size_t at, std::string_view& instruction);
 size_t skipPi(std::string_view text, size_t at);
 
-constexpr bool isXmlSpace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 size_t skipXmlSpace(std::string_view text, size_t at);
 // The part of a qualified name behind its first ":", or all of it.
 std::string_view localName(std::string_view qname);

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/AsciiCase.h"
-#include "core/Memory.h"
+#include "core/Ascii.h"
+#include "core/Numbers.h"
+#include "core/Wildcard.h"
 #include "xml/LevelWalk.h"
 
 namespace quarvel {
@@ -17,8 +18,6 @@ uint32_t nextSerial() {
     static std::atomic<uint32_t> last{0};
     return ++last;
 }
-
-bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 }  // namespace
 
@@ -393,9 +392,9 @@ void TreeNode::setCdata(bool cdata) {
 
 bool TreeNode::contentIsBase64() const {
     std::string_view text = getContentPtr();
-    while (!text.empty() && (isSpace(text.back()) || text.back() == '=')) text.remove_suffix(1);
+    while (!text.empty() && (isBlank(text.back()) || text.back() == '=')) text.remove_suffix(1);
     return hasContent() && std::all_of(text.begin(), text.end(), [](char c) {
-               return isSpace(c) || (c >= '0' && c <= '9') ||
+               return isBlank(c) || (c >= '0' && c <= '9') ||
                       (asciiLower(uint8_t(c)) >= 'a' && asciiLower(uint8_t(c)) <= 'z') || c == '+' || c == '/';
            });
 }

@@ -7,8 +7,10 @@
 #include <thread>
 
 #include "core/DataBufferView.h"
-#include "core/Memory.h"
+#include "core/Numbers.h"
 #include "core/PtrArray.h"
+#include "core/Wildcard.h"
+#include "net/transport/tls/TlsVersionNames.h"
 
 using namespace quarvel;
 using namespace std::string_literals;

@@ -6,6 +6,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/PtrArray.h"
+#include "core/Wildcard.h"
 
 using namespace quarvel;
 

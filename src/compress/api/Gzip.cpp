@@ -57,7 +57,7 @@ void ClsGzip::get_LastModStr(XString& out) const {
 }
 
 void ClsGzip::put_LastModStr(const XString& date) {
-    ContextFrame frame(*this, "put_LastModStr");
+    MethodFrame frame(*this, "put_LastModStr", MethodFrame::brief);
     QuarvelSysTime time;
     time.setFromRfc822String(date, frame.log());
     time.toFileTime64(m_lastMod);
@@ -65,14 +65,14 @@ void ClsGzip::put_LastModStr(const XString& date) {
 }
 
 Ref<ClsDateTime> ClsGzip::GetDt() {
-    ContextFrame frame(*this, "GetDt");
+    MethodFrame frame(*this, "GetDt", MethodFrame::brief);
     auto time = makeRef<ClsDateTime>();
     time->setFromSysTime(localModTime());
     return time;
 }
 
 bool ClsGzip::SetDt(ClsDateTime& time) {
-    ContextFrame frame(*this, "SetDt");
+    MethodFrame frame(*this, "SetDt", MethodFrame::brief);
     time.toFileTime64(m_lastMod);
     return m_hasLastMod = true;
 }

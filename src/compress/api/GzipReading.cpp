@@ -171,7 +171,7 @@ bool ClsGzip::UncompressString(const DataBuffer& data, const XString& charset, X
 }
 
 bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    ContextFrame frame(*this, "UncompressStringENC");
+    MethodFrame frame(*this, "UncompressStringENC", MethodFrame::brief);
     LogBase& log = frame.log();
     LogContextExitor context(log, "uncompressStringENC");
     if (log.isVerbose()) {
@@ -197,14 +197,14 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
 // Headers alone
 
 bool ClsGzip::ExamineFile(const XString& path) {
-    ContextFrame frame(*this, "ExamineFile");
+    MethodFrame frame(*this, "ExamineFile", MethodFrame::brief);
     m_lastInputPath = path;
     _qvFileDataSource source;
     return source.openDataSourceFile(path, frame.log()) && unGzipAllMembers(source, nullptr, {}, frame.log());
 }
 
 bool ClsGzip::ExamineMemory(const DataBuffer& data) {
-    ContextFrame frame(*this, "ExamineMemory");
+    MethodFrame frame(*this, "ExamineMemory", MethodFrame::brief);
     _qvMemoryDataSource source(data.bytes());
     return unGzipAllMembers(source, nullptr, {}, frame.log());
 }

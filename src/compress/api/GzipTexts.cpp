@@ -15,11 +15,6 @@ namespace {
 
 constexpr uint32_t readTimeoutMs = 30000;
 
-bool reportError(LogBase& log, TextView message) {
-    log.LogError(message);
-    return false;
-}
-
 // Inflates a bare stream, which must be whole. Bytes behind it don't matter, and nothing becomes nothing.
 bool inflateWhole(std::span<const uint8_t> bytes, DataBuffer& out, LogBase& log) {
     if (bytes.empty()) return true;
@@ -27,7 +22,7 @@ bool inflateWhole(std::span<const uint8_t> bytes, DataBuffer& out, LogBase& log)
     OutputDataBuffer output(out);
     size_t unconsumed;
     if (!inflater.inflateBlock(bytes, unconsumed, output, {}, log)) return false;
-    return inflater.isFinished() || reportError(log, "The deflate data are cut off.");
+    return inflater.isFinished() || fail(log, "The deflate data are cut off.");
 }
 
 // Blocks of a form in the format "asc-gzip": their two lengths, then a zlib header, deflate data and what may follow.
@@ -35,14 +30,14 @@ bool unAscGzip(const DataBuffer& in, DataBuffer& out, LogBase& log) {
     size_t at = 0;
     do {
         uint16_t size, plainSize;
-        if (!in.parseUint16(at, false, size)) return reportError(log, "Failed to get compressed len (asc-gzip)");
-        if (!in.parseUint16(at, false, plainSize)) return reportError(log, "Failed to get uncompressed len (asc-gzip)");
-        if (size == 0) return reportError(log, "memory allocation failed (asc-gzip).");
-        if (in.getSize() - at < size) return reportError(log, "Failed to get compressed data (asc-gzip).");
+        if (!in.parseUint16(at, false, size)) return fail(log, "Failed to get compressed len (asc-gzip)");
+        if (!in.parseUint16(at, false, plainSize)) return fail(log, "Failed to get uncompressed len (asc-gzip)");
+        if (size == 0) return fail(log, "memory allocation failed (asc-gzip).");
+        if (in.getSize() - at < size) return fail(log, "Failed to get compressed data (asc-gzip).");
         constexpr size_t zlibHeader = 2;
-        if (size <= zlibHeader) return reportError(log, "An asc-gzip block is too short.");
+        if (size <= zlibHeader) return fail(log, "An asc-gzip block is too short.");
         if (!inflateWhole(in.bytes().subspan(at + zlibHeader, size - zlibHeader), out, log))
-            return reportError(log, "Failed to inflate asc-gzip");
+            return fail(log, "Failed to inflate asc-gzip");
         at += size;
     } while (at < in.getSize());
     return true;
@@ -65,13 +60,13 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
 }
 
 bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
-    ContextFrame frame(*this, "InflateStringENC");
+    MethodFrame frame(*this, "InflateStringENC", MethodFrame::brief);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     DataBuffer packed, bytes;
     encode.decodeString(text, packed, false, frame.log());
     if (!inflateWhole(packed.bytes(), bytes, frame.log()))
-        return reportError(frame.log(), "Invalid compressed data (A)");
+        return fail(frame.log(), "Invalid compressed data (A)");
     return out.appendFromCharsetDb(bytes, charset, &frame.log());
 }
 
@@ -92,12 +87,12 @@ bool ClsGzip::Decode(const XString& text, const XString& encoding, DataBuffer& o
 }
 
 bool ClsGzip::ReadFile(const XString& path, DataBuffer& out) {
-    ContextFrame frame(*this, "ReadFile");
+    MethodFrame frame(*this, "ReadFile", MethodFrame::brief);
     return out.loadFileUtf8(path, frame.log());
 }
 
 bool ClsGzip::WriteFile(const XString& path, const DataBuffer& data) {
-    ContextFrame frame(*this, "WriteFile");
+    MethodFrame frame(*this, "WriteFile", MethodFrame::brief);
     return data.saveToFileUtf8(path, frame.log());
 }
 
@@ -131,14 +126,14 @@ bool ClsGzip::unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBas
         const size_t count =
             source.readSourceBytes(buffer, std::min(header.needs(), sizeof buffer), io, readTimeoutMs, log);
         std::span<const uint8_t> bytes(buffer, count);
-        if (count == 0) return reportError(log, "(unTarGz) " + std::string(GzipReader::missingPart(header.part())));
+        if (count == 0) return fail(log, "(unTarGz) " + std::string(GzipReader::missingPart(header.part())));
         if (!header.read(bytes))
-            return reportError(
+            return fail(
                 log, header.hasSignature() ? "(unTarGz) Invalid GZip compression method" : "(unTarGz) Invalid GZip ID");
     }
     takeHeader(header);
     log.LogInfo("GZip header OK.");
-    return reportError(log, "Tar archives cannot be unpacked yet.");
+    return fail(log, "Tar archives cannot be unpacked yet.");
 }
 
 bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {

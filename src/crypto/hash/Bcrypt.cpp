@@ -98,8 +98,8 @@ void _qvBcrypt::expandState(std::span<const uint8_t> salt, std::span<const uint8
 bool _qvBcrypt::eksBlowfishHash(std::span<const uint8_t> salt, std::span<const uint8_t> key, int cost, DataBuffer& out,
                                 LogBase& log) {
     out.clear();
-    if (cost < 4 || cost > 31) return (log.LogError("Number of rounds must be between 4 and 31 inclusive."), false);
-    if (salt.size() != saltBytes) return (log.LogError("Salt must be 16 bytes."), false);
+    if (cost < 4 || cost > 31) return fail(log, "Number of rounds must be between 4 and 31 inclusive.");
+    if (salt.size() != saltBytes) return fail(log, "Salt must be 16 bytes.");
     static constexpr uint8_t nothing[1] = {};
     if (key.empty()) key = nothing;
     start();
@@ -137,18 +137,17 @@ bool _qvBcrypt::hashWithSalt(TextView password, TextView saltText, StringBuffer&
     const StringBuffer copy(saltText);
     const std::string_view text = copy.view();
     out.weakClear();
-    auto fail = [&log](const char* message) { return (log.LogError(message), false); };
-    if (text.size() < 8) return fail("salt is too short.");
-    if (!text.starts_with("$2")) return fail("The salt version is invalid.  Must begin with $2");
+    if (text.size() < 8) return fail(log, "salt is too short.");
+    if (!text.starts_with("$2")) return fail(log, "The salt version is invalid.  Must begin with $2");
     const char revision = text[2] == '$' ? 0 : text[2];
     if (revision && ((revision != 'a' && revision != 'b') || text[3] != '$'))
-        return fail("The salt revision version is invalid.  Must equal 'a' or 'b'");
+        return fail(log, "The salt revision version is invalid.  Must equal 'a' or 'b'");
     const size_t costAt = revision ? 4 : 3;
     if (uint8_t after = uint8_t(text[costAt + 2]); after > '$' && after < 128)
-        return fail("The number of rounds is missing.");
+        return fail(log, "The number of rounds is missing.");
     const int cost = 10 * digitValue(text[costAt]) + digitValue(text[costAt + 1]);
     if (log.isVerbose()) log.LogDataLong("costFactor", cost);
-    if (text.size() < costAt + 3 + saltCharacters) return fail("salt is too short..");
+    if (text.size() < costAt + 3 + saltCharacters) return fail(log, "salt is too short..");
     DataBuffer salt;
     bcryptB64Decode(text.substr(costAt + 3, saltCharacters), salt);
     if (log.isVerbose()) {

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "core/LogBase.h"
-#include "core/Memory.h"
+#include "core/Numbers.h"
 #include "core/StringBuffer.h"
 #include "crypto/Oid.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/PtrArray.h"
 #include "crypto/asn1/Asn1.h"

@@ -52,11 +52,6 @@ bool writeRsaJwk(const rsa_key& key, bool withPrivate, StringBuffer& out) {
     return out.appendChar('}');
 }
 
-bool fail(LogBase& log, TextView why) {
-    log.LogError(why);
-    return false;
-}
-
 }  // namespace
 
 // DER and PEM

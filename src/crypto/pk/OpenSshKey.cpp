@@ -59,11 +59,6 @@ bool loadPrivateSection(std::span<const uint8_t> section, _qvPublicKey& key, Log
     return in.u32(first) && in.u32(second) && first == second && openSShPrivKeyBlobToKey(in.rest(), key, log);
 }
 
-bool fail(LogBase& log, TextView why) {
-    log.LogError(why);
-    return false;
-}
-
 }  // namespace
 
 bool isOpenSshKeyV1(std::span<const uint8_t> file) {

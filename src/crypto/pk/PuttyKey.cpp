@@ -1,6 +1,7 @@
 #include "crypto/pk/PuttyKey.h"
 
 #include "core/LogBase.h"
+#include "core/Numbers.h"
 #include "core/PtrArray.h"
 #include "crypto/asn1/PemBlocks.h"
 #include "crypto/hash/HashDispatch.h"
@@ -19,11 +20,6 @@ namespace {
 
 constexpr size_t blockSize = 16, macKeySize = 32, version2KeySize = 32;
 constexpr uint8_t zeroIv[blockSize] = {};
-
-bool fail(LogBase& log, TextView why) {
-    log.LogError(why);
-    return false;
-}
 
 bool equalsNoCase(std::string_view text, TextView other) { return StringBuffer(text).equalsNoCase(other); }
 

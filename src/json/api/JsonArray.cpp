@@ -4,6 +4,7 @@
 
 #include "api/DateTime.h"
 #include "api/StringBuilder.h"
+#include "core/Wildcard.h"
 #include "io/FileSys.h"
 #include "json/api/JsonObject.h"
 
@@ -47,41 +48,41 @@ bool ClsJsonArray::add(int index, JsonNode value) {
 }
 
 bool ClsJsonArray::AddArrayAt(int index) {
-    ContextFrame frame(*this, "AddArrayAt");
+    MethodFrame frame(*this, "AddArrayAt", MethodFrame::brief);
     if (add(index, JsonNode(JsonNode::Kind::array))) return true;
     frame.log().LogError("Cannot lock JSON value.");
     return false;
 }
 
 bool ClsJsonArray::AddBoolAt(int index, bool value) {
-    ContextFrame frame(*this, "AddBoolAt");
+    MethodFrame frame(*this, "AddBoolAt", MethodFrame::brief);
     return add(index, jsonBool(value));
 }
 
 bool ClsJsonArray::AddIntAt(int index, int value) {
-    ContextFrame frame(*this, "AddIntAt");
+    MethodFrame frame(*this, "AddIntAt", MethodFrame::brief);
     return add(index, jsonWord(std::to_string(value)));
 }
 
 bool ClsJsonArray::AddNullAt(int index) {
-    ContextFrame frame(*this, "AddNullAt");
+    MethodFrame frame(*this, "AddNullAt", MethodFrame::brief);
     return add(index, jsonWord("null"));
 }
 
 bool ClsJsonArray::AddNumberAt(int index, const XString& number) {
-    ContextFrame frame(*this, "AddNumberAt");
+    MethodFrame frame(*this, "AddNumberAt", MethodFrame::brief);
     JsonNode value;
     return readJsonNumber(number, value, frame.log()) && add(index, std::move(value));
 }
 
 bool ClsJsonArray::AddObjectAt(int index) {
-    ContextFrame frame(*this, "AddObjectAt");
+    MethodFrame frame(*this, "AddObjectAt", MethodFrame::brief);
     return add(index, JsonNode(JsonNode::Kind::object));
 }
 
 bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& object) {
     CritSecPairExitor locks(*this, object);
-    ContextFrame frame(*this, "AddObjectCopyAt");
+    MethodFrame frame(*this, "AddObjectCopyAt", MethodFrame::brief);
     JsonNode copied(JsonNode::Kind::object);
     if (object.copyTo(copied) && add(index, std::move(copied))) return true;
     frame.log().LogError("Failed to add object at the given index.");
@@ -89,13 +90,13 @@ bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& object) {
 }
 
 bool ClsJsonArray::AddStringAt(int index, const XString& value) {
-    ContextFrame frame(*this, "AddStringAt");
+    MethodFrame frame(*this, "AddStringAt", MethodFrame::brief);
     return add(index, jsonString(value));
 }
 
 bool ClsJsonArray::AppendArrayItems(ClsJsonArray& array) {
     CritSecPairExitor locks(*this, array);
-    ContextFrame frame(*this, "AppendArrayItems");
+    MethodFrame frame(*this, "AppendArrayItems", MethodFrame::brief);
     ensureArray();
     JsonNode copied(JsonNode::Kind::array);
     if (!array.copyTo(copied)) return false;
@@ -106,7 +107,7 @@ bool ClsJsonArray::AppendArrayItems(ClsJsonArray& array) {
 }
 
 Ref<ClsJsonArray> ClsJsonArray::ArrayAt(int index) {
-    ContextFrame frame(*this, "ArrayAt");
+    MethodFrame frame(*this, "ArrayAt", MethodFrame::brief);
     Access array(*this);
     JsonNode* element = array ? array->childAt(index) : nullptr;
     if (!element || !element->isArray()) return {};
@@ -116,7 +117,7 @@ Ref<ClsJsonArray> ClsJsonArray::ArrayAt(int index) {
 }
 
 Ref<ClsJsonObject> ClsJsonArray::ObjectAt(int index) {
-    ContextFrame frame(*this, "ObjectAt");
+    MethodFrame frame(*this, "ObjectAt", MethodFrame::brief);
     Access array(*this);
     JsonNode* element = array ? array->childAt(index) : nullptr;
     if (!element || !element->isObject()) return {};
@@ -133,39 +134,39 @@ bool ClsJsonArray::textAt(int index, StringBuffer& out) const {
 }
 
 bool ClsJsonArray::BoolAt(int index) {
-    ContextFrame frame(*this, "BoolAt");
+    MethodFrame frame(*this, "BoolAt", MethodFrame::brief);
     StringBuffer text;
     return textAt(index, text) && text.equalsNoCase("true");
 }
 
 bool ClsJsonArray::IsNullAt(int index) {
-    ContextFrame frame(*this, "IsNullAt");
+    MethodFrame frame(*this, "IsNullAt", MethodFrame::brief);
     StringBuffer text;
     return textAt(index, text) && text.equalsNoCase("null");
 }
 
 int ClsJsonArray::IntAt(int index) {
-    ContextFrame frame(*this, "IntAt");
+    MethodFrame frame(*this, "IntAt", MethodFrame::brief);
     StringBuffer text;
     return textAt(index, text) ? text.intValue() : 0;
 }
 
 bool ClsJsonArray::StringAt(int index, XString& out) {
-    ContextFrame frame(*this, "StringAt");
+    MethodFrame frame(*this, "StringAt", MethodFrame::brief);
     StringBuffer text;
     return textAt(index, text) && out.takeUtf8Sb(text);
 }
 
 bool ClsJsonArray::DateAt(int index, ClsDateTime& date) {
     CritSecPairExitor locks(*this, date);
-    ContextFrame frame(*this, "DateAt");
+    MethodFrame frame(*this, "DateAt", MethodFrame::brief);
     StringBuffer text;
     return textAt(index, text) && date.setFromDateText(true, text);
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
     CritSecPairExitor locks(*this, date);
-    ContextFrame frame(*this, "DtAt");
+    MethodFrame frame(*this, "DtAt", MethodFrame::brief);
     StringBuffer text;
     QuarvelSysTime time;
     if (!textAt(index, text) || !time.setFromDateText(local, text)) return false;
@@ -174,26 +175,26 @@ bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
 }
 
 int ClsJsonArray::TypeAt(int index) {
-    ContextFrame frame(*this, "TypeAt");
+    MethodFrame frame(*this, "TypeAt", MethodFrame::brief);
     Access array(*this);
     JsonNode* element = array ? array->childAt(index) : nullptr;
     return element ? element->typeCode() : -1;
 }
 
 void ClsJsonArray::Clear() {
-    ContextFrame frame(*this, "Clear");
+    MethodFrame frame(*this, "Clear", MethodFrame::brief);
     Access array(*this);
     if (array) array->clearChildren();
 }
 
 bool ClsJsonArray::DeleteAt(int index) {
-    ContextFrame frame(*this, "DeleteAt");
+    MethodFrame frame(*this, "DeleteAt", MethodFrame::brief);
     Access array(*this);
     return array && array->removeAt(index);
 }
 
 bool ClsJsonArray::Swap(int index1, int index2) {
-    ContextFrame frame(*this, "Swap");
+    MethodFrame frame(*this, "Swap", MethodFrame::brief);
     Access array(*this);
     if (!array || !array->childAt(index1) || !array->childAt(index2)) return false;
     std::swap(*array->childAt(index1), *array->childAt(index2));
@@ -201,7 +202,7 @@ bool ClsJsonArray::Swap(int index1, int index2) {
 }
 
 int ClsJsonArray::FindObject(const XString& name, const XString& value, bool caseSensitive) {
-    ContextFrame frame(*this, "FindObject");
+    MethodFrame frame(*this, "FindObject", MethodFrame::brief);
     Access array(*this);
     if (!array) return -1;
     StringBuffer text;
@@ -221,7 +222,7 @@ int ClsJsonArray::FindObject(const XString& name, const XString& value, bool cas
 }
 
 int ClsJsonArray::FindString(const XString& value, bool caseSensitive) {
-    ContextFrame frame(*this, "FindString");
+    MethodFrame frame(*this, "FindString", MethodFrame::brief);
     Access array(*this);
     StringBuffer text;
     for (int i = 0, n = array ? array->size() : 0; i < n; ++i) {
@@ -241,28 +242,28 @@ bool ClsJsonArray::set(int index, JsonNode value) {
 }
 
 bool ClsJsonArray::SetBoolAt(int index, bool value) {
-    ContextFrame frame(*this, "SetBoolAt");
+    MethodFrame frame(*this, "SetBoolAt", MethodFrame::brief);
     return set(index, jsonBool(value));
 }
 
 bool ClsJsonArray::SetIntAt(int index, int value) {
-    ContextFrame frame(*this, "SetIntAt");
+    MethodFrame frame(*this, "SetIntAt", MethodFrame::brief);
     return set(index, jsonWord(std::to_string(value)));
 }
 
 bool ClsJsonArray::SetNullAt(int index) {
-    ContextFrame frame(*this, "SetNullAt");
+    MethodFrame frame(*this, "SetNullAt", MethodFrame::brief);
     return set(index, jsonWord("null"));
 }
 
 bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
-    ContextFrame frame(*this, "SetNumberAt");
+    MethodFrame frame(*this, "SetNumberAt", MethodFrame::brief);
     JsonNode value;
     return readJsonNumber(number, value, frame.log()) && set(index, std::move(value));
 }
 
 bool ClsJsonArray::SetStringAt(int index, const XString& value) {
-    ContextFrame frame(*this, "SetStringAt");
+    MethodFrame frame(*this, "SetStringAt", MethodFrame::brief);
     return set(index, jsonString(value));
 }
 
@@ -274,20 +275,20 @@ bool ClsJsonArray::emitToSb(StringBuffer& out) {
 }
 
 bool ClsJsonArray::Emit(XString& out) {
-    ContextFrame frame(*this, "Emit");
+    MethodFrame frame(*this, "Emit", MethodFrame::brief);
     StringBuffer text;
     return emitToSb(text) && out.takeUtf8Sb(text);
 }
 
 bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "EmitSb");
+    MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
     StringBuffer text;
     return emitToSb(text) && out.content().appendSbUtf8(text);
 }
 
 bool ClsJsonArray::Load(const XString& json) {
-    ContextFrame frame(*this, "Load");
+    MethodFrame frame(*this, "Load", MethodFrame::brief);
     DataBuffer text;
     LogNull none;
     if (json.getSizeUtf8() < 512 && json.view().find('[') == std::string_view::npos && !json.isEmpty() &&
@@ -301,7 +302,7 @@ bool ClsJsonArray::Load(const XString& json) {
 
 bool ClsJsonArray::LoadSb(ClsStringBuilder& json) {
     CritSecPairExitor locks(*this, json);
-    ContextFrame frame(*this, "LoadSb");
+    MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
     DataBuffer text;
     text.appendStr(json.content());
     return loadText(text, frame.log());

@@ -54,32 +54,32 @@ bool ClsJsonObject::Load(const XString& json) {
         LogNull none;
         if (FileSys::getFileType(json, none) == FileSys::file) return LoadFile(json);
     }
-    ContextFrame frame(*this, "Load");
+    MethodFrame frame(*this, "Load", MethodFrame::brief);
     return frame.finish(loadJson(json, frame.log()));
 }
 
 bool ClsJsonObject::LoadBd(ClsBinData& json) {
     CritSecPairExitor locks(*this, json);
-    ContextFrame frame(*this, "LoadBd");
+    MethodFrame frame(*this, "LoadBd", MethodFrame::brief);
     DataBuffer text;
     text.appendDb(json.data());
     return frame.finish(loadJsonDb(text, frame.log()));
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
-    ContextFrame frame(*this, "LoadFile");
+    MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     DataBuffer text;
     return text.loadFileUtf8(path, frame.log()) && frame.finish(loadJsonDb(text, frame.log()));
 }
 
 bool ClsJsonObject::LoadSb(ClsStringBuilder& json) {
     CritSecPairExitor locks(*this, json);
-    ContextFrame frame(*this, "LoadSb");
+    MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
     return frame.finish(loadJson(json.content(), frame.log()));
 }
 
 void ClsJsonObject::Clear() {
-    ContextFrame frame(*this, "Clear");
+    MethodFrame frame(*this, "Clear", MethodFrame::brief);
     clearJson();
 }
 
@@ -110,34 +110,34 @@ bool ClsJsonObject::emitBase64Url(StringBuffer& out, LogBase& log) {
 }
 
 bool ClsJsonObject::Emit(XString& out) {
-    ContextFrame frame(*this, "Emit");
+    MethodFrame frame(*this, "Emit", MethodFrame::brief);
     StringBuffer text;
     return frame.finish(emitToSb(text, frame.log()) && out.takeUtf8Sb(text));
 }
 
 bool ClsJsonObject::EmitBd(ClsBinData& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "EmitBd");
+    MethodFrame frame(*this, "EmitBd", MethodFrame::brief);
     StringBuffer text;
     return frame.finish(emitToSb(text, frame.log()) && out.data().appendSb(text));
 }
 
 bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "EmitSb");
+    MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
     StringBuffer text;
     return frame.finish(emitToSb(text, frame.log()) && out.content().appendSbUtf8(text));
 }
 
 bool ClsJsonObject::EmitWithSubs(ClsHashtable& values, bool omitEmpty, XString& out) {
     CritSecPairExitor locks(*this, values);
-    ContextFrame frame(*this, "EmitWithSubs");
+    MethodFrame frame(*this, "EmitWithSubs", MethodFrame::brief);
     StringBuffer text;
     return emitWithSubs(text, values.map(), omitEmpty, frame.log()) && out.takeUtf8Sb(text);
 }
 
 bool ClsJsonObject::WriteFile(const XString& path) {
-    ContextFrame frame(*this, "WriteFile");
+    MethodFrame frame(*this, "WriteFile", MethodFrame::brief);
     StringBuffer text;
     return emitToSb(text, frame.log()) && text.saveToFile(path, &frame.log());
 }
@@ -173,17 +173,17 @@ Ref<ClsJsonArray> ClsJsonObject::arrayAt(int index) {
 }
 
 Ref<ClsJsonObject> ClsJsonObject::ObjectAt(int index) {
-    ContextFrame frame(*this, "ObjectAt");
+    MethodFrame frame(*this, "ObjectAt", MethodFrame::brief);
     return objectAt(index);
 }
 
 Ref<ClsJsonArray> ClsJsonObject::ArrayAt(int index) {
-    ContextFrame frame(*this, "ArrayAt");
+    MethodFrame frame(*this, "ArrayAt", MethodFrame::brief);
     return arrayAt(index);
 }
 
 Ref<ClsJsonObject> ClsJsonObject::Clone() {
-    ContextFrame frame(*this, "Clone");
+    MethodFrame frame(*this, "Clone", MethodFrame::brief);
     StringBuffer text;
     if (!emitToSb(text, frame.log())) return {};
     DataBuffer data;
@@ -194,13 +194,13 @@ Ref<ClsJsonObject> ClsJsonObject::Clone() {
 }
 
 Ref<ClsJsonObject> ClsJsonObject::GetDocRoot() {
-    ContextFrame frame(*this, "GetDocRoot");
+    MethodFrame frame(*this, "GetDocRoot", MethodFrame::brief);
     Access object(*this);
     return object ? handleOn(&object.document().root()) : Ref<ClsJsonObject>();
 }
 
 Ref<ClsJsonObject> ClsJsonObject::FindObjectWithMember(const XString& name) {
-    ContextFrame frame(*this, "FindObjectWithMember");
+    MethodFrame frame(*this, "FindObjectWithMember", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     return object ? handleOn(object->findObjectWithMember(rawJsonName(name))) : Ref<ClsJsonObject>();
@@ -229,50 +229,50 @@ bool ClsJsonObject::addCopy(int index, TextView name, const _clsJsonMixin& sourc
 }
 
 bool ClsJsonObject::AddArrayAt(int index, const XString& name) {
-    ContextFrame frame(*this, "AddArrayAt");
+    MethodFrame frame(*this, "AddArrayAt", MethodFrame::brief);
     return add(index, name, JsonNode(JsonNode::Kind::array));
 }
 
 bool ClsJsonObject::AddArrayCopyAt(int index, const XString& name, ClsJsonArray& array) {
     CritSecPairExitor locks(*this, array);
-    ContextFrame frame(*this, "AddArrayCopyAt");
+    MethodFrame frame(*this, "AddArrayCopyAt", MethodFrame::brief);
     return addCopy(index, name, array, JsonNode::Kind::array);
 }
 
 bool ClsJsonObject::AddBoolAt(int index, const XString& name, bool value) {
-    ContextFrame frame(*this, "AddBoolAt");
+    MethodFrame frame(*this, "AddBoolAt", MethodFrame::brief);
     return add(index, name, jsonBool(value));
 }
 
 bool ClsJsonObject::AddIntAt(int index, const XString& name, int value) {
-    ContextFrame frame(*this, "AddIntAt");
+    MethodFrame frame(*this, "AddIntAt", MethodFrame::brief);
     return add(index, name, jsonWord(std::to_string(value)));
 }
 
 bool ClsJsonObject::AddNullAt(int index, const XString& name) {
-    ContextFrame frame(*this, "AddNullAt");
+    MethodFrame frame(*this, "AddNullAt", MethodFrame::brief);
     return add(index, name, jsonWord("null"));
 }
 
 bool ClsJsonObject::AddNumberAt(int index, const XString& name, const XString& number) {
-    ContextFrame frame(*this, "AddNumberAt");
+    MethodFrame frame(*this, "AddNumberAt", MethodFrame::brief);
     JsonNode value;
     return readJsonNumber(number, value, frame.log()) && add(index, name, std::move(value));
 }
 
 bool ClsJsonObject::AddObjectAt(int index, const XString& name) {
-    ContextFrame frame(*this, "AddObjectAt");
+    MethodFrame frame(*this, "AddObjectAt", MethodFrame::brief);
     return addEmptyObject(index, name, frame.log());
 }
 
 bool ClsJsonObject::AddObjectCopyAt(int index, const XString& name, ClsJsonObject& object) {
     CritSecPairExitor locks(*this, object);
-    ContextFrame frame(*this, "AddObjectCopyAt");
+    MethodFrame frame(*this, "AddObjectCopyAt", MethodFrame::brief);
     return addCopy(index, name, object, JsonNode::Kind::object);
 }
 
 bool ClsJsonObject::AddStringAt(int index, const XString& name, const XString& value) {
-    ContextFrame frame(*this, "AddStringAt");
+    MethodFrame frame(*this, "AddStringAt", MethodFrame::brief);
     return add(index, name, jsonString(value));
 }
 
@@ -282,45 +282,45 @@ Ref<ClsJsonArray> ClsJsonObject::appendArrayUtf8(TextView name) {
 }
 
 Ref<ClsJsonArray> ClsJsonObject::AppendArray(const XString& name) {
-    ContextFrame frame(*this, "AppendArray");
+    MethodFrame frame(*this, "AppendArray", MethodFrame::brief);
     return appendArrayUtf8(name);
 }
 
 bool ClsJsonObject::AppendArrayCopy(const XString& name, ClsJsonArray& array) {
     CritSecPairExitor locks(*this, array);
-    ContextFrame frame(*this, "AppendArrayCopy");
+    MethodFrame frame(*this, "AppendArrayCopy", MethodFrame::brief);
     return addCopy(-1, name, array, JsonNode::Kind::array);
 }
 
 bool ClsJsonObject::AppendBool(const XString& name, bool value) {
-    ContextFrame frame(*this, "AppendBool");
+    MethodFrame frame(*this, "AppendBool", MethodFrame::brief);
     return add(-1, name, jsonBool(value));
 }
 
 bool ClsJsonObject::AppendInt(const XString& name, int value) {
-    ContextFrame frame(*this, "AppendInt");
+    MethodFrame frame(*this, "AppendInt", MethodFrame::brief);
     return add(-1, name, jsonWord(std::to_string(value)));
 }
 
 Ref<ClsJsonObject> ClsJsonObject::AppendObject(const XString& name) {
-    ContextFrame frame(*this, "AppendObject");
+    MethodFrame frame(*this, "AppendObject", MethodFrame::brief);
     return addEmptyObject(-1, name, frame.log()) ? objectAt(-1) : Ref<ClsJsonObject>();
 }
 
 bool ClsJsonObject::AppendObjectCopy(const XString& name, ClsJsonObject& object) {
     CritSecPairExitor locks(*this, object);
-    ContextFrame frame(*this, "AppendObjectCopy");
+    MethodFrame frame(*this, "AppendObjectCopy", MethodFrame::brief);
     return addCopy(-1, name, object, JsonNode::Kind::object);
 }
 
 bool ClsJsonObject::AppendString(const XString& name, const XString& value) {
-    ContextFrame frame(*this, "AppendString");
+    MethodFrame frame(*this, "AppendString", MethodFrame::brief);
     return add(-1, name, jsonString(value));
 }
 
 bool ClsJsonObject::AppendStringArray(const XString& name, ClsStringTable& values) {
     CritSecPairExitor locks(*this, values);
-    ContextFrame frame(*this, "AppendStringArray");
+    MethodFrame frame(*this, "AppendStringArray", MethodFrame::brief);
     JsonNode array(JsonNode::Kind::array);
     StringBuffer text;
     for (int i = 0, n = values.get_Count(); i < n; ++i) {
@@ -350,31 +350,31 @@ bool ClsJsonObject::memberValueText(int index, StringBuffer& out) const {
 }
 
 bool ClsJsonObject::BoolAt(int index) {
-    ContextFrame frame(*this, "BoolAt");
+    MethodFrame frame(*this, "BoolAt", MethodFrame::brief);
     StringBuffer text;
     return memberValueText(index, text) && text.equalsNoCase("true");
 }
 
 bool ClsJsonObject::IsNullAt(int index) {
-    ContextFrame frame(*this, "IsNullAt");
+    MethodFrame frame(*this, "IsNullAt", MethodFrame::brief);
     StringBuffer text;
     return memberValueText(index, text) && text.equalsNoCase("null");
 }
 
 int ClsJsonObject::IntAt(int index) {
-    ContextFrame frame(*this, "IntAt");
+    MethodFrame frame(*this, "IntAt", MethodFrame::brief);
     StringBuffer text;
     return memberValueText(index, text) ? text.intValue() : 0;
 }
 
 bool ClsJsonObject::StringAt(int index, XString& out) {
-    ContextFrame frame(*this, "StringAt");
+    MethodFrame frame(*this, "StringAt", MethodFrame::brief);
     StringBuffer text;
     return memberValueText(index, text) && out.takeUtf8Sb(text);
 }
 
 bool ClsJsonObject::NameAt(int index, XString& out) {
-    ContextFrame frame(*this, "NameAt");
+    MethodFrame frame(*this, "NameAt", MethodFrame::brief);
     Access object(*this);
     JsonNode* member = object ? object->childAt(index) : nullptr;
     if (!member) return false;
@@ -384,7 +384,7 @@ bool ClsJsonObject::NameAt(int index, XString& out) {
 }
 
 int ClsJsonObject::TypeAt(int index) {
-    ContextFrame frame(*this, "TypeAt");
+    MethodFrame frame(*this, "TypeAt", MethodFrame::brief);
     Access object(*this);
     if (!object) return 0;
     JsonNode* member = object->childAt(index);
@@ -398,7 +398,7 @@ int ClsJsonObject::indexOfMember(TextView name) const {
 }
 
 int ClsJsonObject::IndexOf(const XString& name) {
-    ContextFrame frame(*this, "IndexOf");
+    MethodFrame frame(*this, "IndexOf", MethodFrame::brief);
     return indexOfMember(name);
 }
 
@@ -409,18 +409,18 @@ bool ClsJsonObject::deleteMember(TextView name) {
 }
 
 bool ClsJsonObject::Delete(const XString& name) {
-    ContextFrame frame(*this, "Delete");
+    MethodFrame frame(*this, "Delete", MethodFrame::brief);
     return deleteMember(name);
 }
 
 bool ClsJsonObject::DeleteAt(int index) {
-    ContextFrame frame(*this, "DeleteAt");
+    MethodFrame frame(*this, "DeleteAt", MethodFrame::brief);
     Access object(*this);
     return object && object->removeAt(index);
 }
 
 bool ClsJsonObject::MoveMember(int fromIndex, int toIndex) {
-    ContextFrame frame(*this, "MoveMember");
+    MethodFrame frame(*this, "MoveMember", MethodFrame::brief);
     Access object(*this);
     if (!object || !object->childAt(fromIndex)) return false;
     if (toIndex < 0) toIndex = object->size() - 1;
@@ -443,12 +443,12 @@ bool ClsJsonObject::rename(int index, TextView newName) {
 }
 
 bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
-    ContextFrame frame(*this, "Rename");
+    MethodFrame frame(*this, "Rename", MethodFrame::brief);
     return rename(indexOfMember(oldName), newName);
 }
 
 bool ClsJsonObject::RenameAt(int index, const XString& newName) {
-    ContextFrame frame(*this, "RenameAt");
+    MethodFrame frame(*this, "RenameAt", MethodFrame::brief);
     return rename(index, newName);
 }
 
@@ -462,22 +462,22 @@ bool ClsJsonObject::set(int index, JsonNode value) {
 }
 
 bool ClsJsonObject::SetBoolAt(int index, bool value) {
-    ContextFrame frame(*this, "SetBoolAt");
+    MethodFrame frame(*this, "SetBoolAt", MethodFrame::brief);
     return set(index, jsonBool(value));
 }
 
 bool ClsJsonObject::SetIntAt(int index, int value) {
-    ContextFrame frame(*this, "SetIntAt");
+    MethodFrame frame(*this, "SetIntAt", MethodFrame::brief);
     return set(index, jsonWord(std::to_string(value)));
 }
 
 bool ClsJsonObject::SetNullAt(int index) {
-    ContextFrame frame(*this, "SetNullAt");
+    MethodFrame frame(*this, "SetNullAt", MethodFrame::brief);
     return set(index, jsonWord("null"));
 }
 
 bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
-    ContextFrame frame(*this, "SetNumberAt");
+    MethodFrame frame(*this, "SetNumberAt", MethodFrame::brief);
     std::string text(number.view());
     std::replace(text.begin(), text.end(), ',', '.');
     JsonNode value;
@@ -485,12 +485,12 @@ bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
 }
 
 bool ClsJsonObject::SetStringAt(int index, const XString& value) {
-    ContextFrame frame(*this, "SetStringAt");
+    MethodFrame frame(*this, "SetStringAt", MethodFrame::brief);
     return set(index, jsonString(value));
 }
 
 bool ClsJsonObject::Swap(int index1, int index2) {
-    ContextFrame frame(*this, "Swap");
+    MethodFrame frame(*this, "Swap", MethodFrame::brief);
     Access object(*this);
     if (!object || !object->childAt(index1) || !object->childAt(index2)) return false;
     object->forgetNames();

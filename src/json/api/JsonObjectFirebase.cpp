@@ -162,19 +162,19 @@ bool ClsJsonObject::firebasePatch(TextView path, TextView dataText, LogBase& log
 }
 
 bool ClsJsonObject::FirebasePut(const XString& path, const XString& value) {
-    ContextFrame frame(*this, "FirebasePut");
+    MethodFrame frame(*this, "FirebasePut", MethodFrame::brief);
     SlashPaths slashes(m_path);
     return firebasePut(prefixed(path), value, JsonType::none, frame.log());
 }
 
 bool ClsJsonObject::FirebasePatch(const XString& path, const XString& jsonData) {
-    ContextFrame frame(*this, "FirebasePatch");
+    MethodFrame frame(*this, "FirebasePatch", MethodFrame::brief);
     SlashPaths slashes(m_path);
     return firebasePatch(prefixed(path), jsonData, frame.log());
 }
 
 bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data) {
-    ContextFrame frame(*this, "FirebaseApplyEvent");
+    MethodFrame frame(*this, "FirebaseApplyEvent", MethodFrame::brief);
     _qvLogger& log = frame.log();
     SlashPaths slashes(m_path);
     if (log.isVerbose()) {

@@ -4,6 +4,7 @@
 #include "api/DateTime.h"
 #include "api/StringBuilder.h"
 #include "core/HashMap.h"
+#include "core/Wildcard.h"
 #include "json/api/JsonArray.h"
 #include "json/api/JsonObject.h"
 
@@ -98,37 +99,37 @@ int ClsJsonObject::sizeOfArray(TextView path, LogBase& log) const {
 }
 
 bool ClsJsonObject::StringOf(const XString& path, XString& out) {
-    ContextFrame frame(*this, "StringOf");
+    MethodFrame frame(*this, "StringOf", MethodFrame::brief);
     StringBuffer text;
     return stringOfPrefixed(path, text, frame.log()) && out.takeUtf8Sb(text);
 }
 
 bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "StringOfSb");
+    MethodFrame frame(*this, "StringOfSb", MethodFrame::brief);
     StringBuffer text;
     return stringOfPrefixed(path, text, frame.log()) && out.content().appendSbUtf8(text);
 }
 
 int ClsJsonObject::IntOf(const XString& path) {
-    ContextFrame frame(*this, "IntOf");
+    MethodFrame frame(*this, "IntOf", MethodFrame::brief);
     return intOf(prefixed(path), frame.log());
 }
 
 bool ClsJsonObject::BoolOf(const XString& path) {
-    ContextFrame frame(*this, "BoolOf");
+    MethodFrame frame(*this, "BoolOf", MethodFrame::brief);
     return boolOf(prefixed(path), frame.log());
 }
 
 bool ClsJsonObject::IsNullOf(const XString& path) {
-    ContextFrame frame(*this, "IsNullOf");
+    MethodFrame frame(*this, "IsNullOf", MethodFrame::brief);
     StringBuffer text;
     return stringOfPrefixed(path, text, frame.log()) && text.equalsNoCase("null");
 }
 
 bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "BytesOf");
+    MethodFrame frame(*this, "BytesOf", MethodFrame::brief);
     StringBuffer text, name(encoding);
     name.trim();
     if (!stringOfPrefixed(path, text, frame.log())) return false;
@@ -137,7 +138,7 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
 
 bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& date) {
     CritSecPairExitor locks(*this, date);
-    ContextFrame frame(*this, "DateOf");
+    MethodFrame frame(*this, "DateOf", MethodFrame::brief);
     StringBuffer text;
     if (stringOfPrefixed(path, text, frame.log())) return date.setFromDateText(true, text);
     frame.log().LogError("Invalid path.");
@@ -146,7 +147,7 @@ bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& date) {
 
 bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& date) {
     CritSecPairExitor locks(*this, date);
-    ContextFrame frame(*this, "DtOf");
+    MethodFrame frame(*this, "DtOf", MethodFrame::brief);
     StringBuffer text;
     QuarvelSysTime time;
     if (!stringOfPrefixed(path, text, frame.log()) || !time.setFromDateText(local, text)) return false;
@@ -155,12 +156,12 @@ bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& date) {
 }
 
 bool ClsJsonObject::HasMember(const XString& path) {
-    ContextFrame frame(*this, "HasMember");
+    MethodFrame frame(*this, "HasMember", MethodFrame::brief);
     return hasMember(prefixed(path), frame.log());
 }
 
 int ClsJsonObject::JsonTypeOf(const XString& path) {
-    ContextFrame frame(*this, "JsonTypeOf");
+    MethodFrame frame(*this, "JsonTypeOf", MethodFrame::brief);
     Access object(*this);
     if (!object) return 0;
     JsonNode* found = find(object, prefixed(path), frame.log());
@@ -168,17 +169,17 @@ int ClsJsonObject::JsonTypeOf(const XString& path) {
 }
 
 int ClsJsonObject::SizeOfArray(const XString& path) {
-    ContextFrame frame(*this, "SizeOfArray");
+    MethodFrame frame(*this, "SizeOfArray", MethodFrame::brief);
     return sizeOfArray(prefixed(path), frame.log());
 }
 
 Ref<ClsJsonObject> ClsJsonObject::ObjectOf(const XString& path) {
-    ContextFrame frame(*this, "ObjectOf");
+    MethodFrame frame(*this, "ObjectOf", MethodFrame::brief);
     return objectOf(prefixed(path), frame.log());
 }
 
 Ref<ClsJsonArray> ClsJsonObject::ArrayOf(const XString& path) {
-    ContextFrame frame(*this, "ArrayOf");
+    MethodFrame frame(*this, "ArrayOf", MethodFrame::brief);
     Access object(*this);
     JsonNode* found = find(object, prefixed(path), frame.log());
     if (found && found->isObject()) frame.log().LogError("Path did not end at a JSON array.");
@@ -230,28 +231,28 @@ bool ClsJsonObject::updateBool(TextView path, bool value, LogBase& log) {
 
 bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, ClsBinData& value) {
     CritSecPairExitor locks(*this, value);
-    ContextFrame frame(*this, "UpdateBd");
+    MethodFrame frame(*this, "UpdateBd", MethodFrame::brief);
     StringBuffer text;
     return value.data().encodeDB(encoding, text) && updateString(path, text, frame.log());
 }
 
 bool ClsJsonObject::UpdateBool(const XString& path, bool value) {
-    ContextFrame frame(*this, "UpdateBool");
+    MethodFrame frame(*this, "UpdateBool", MethodFrame::brief);
     return updateBool(path, value, frame.log());
 }
 
 bool ClsJsonObject::UpdateInt(const XString& path, int value) {
-    ContextFrame frame(*this, "UpdateInt");
+    MethodFrame frame(*this, "UpdateInt", MethodFrame::brief);
     return updateInt(path, value, frame.log());
 }
 
 bool ClsJsonObject::UpdateNull(const XString& path) {
-    ContextFrame frame(*this, "UpdateNull");
+    MethodFrame frame(*this, "UpdateNull", MethodFrame::brief);
     return setValueAtPath(prefixed(path), jsonWord("null"), frame.log());
 }
 
 bool ClsJsonObject::UpdateNumber(const XString& path, const XString& number) {
-    ContextFrame frame(*this, "UpdateNumber");
+    MethodFrame frame(*this, "UpdateNumber", MethodFrame::brief);
     std::string text(number.view());
     if (size_t comma = text.find(','); comma != std::string::npos) text[comma] = '.';
     return updateNumber(path, text, frame.log());
@@ -259,17 +260,17 @@ bool ClsJsonObject::UpdateNumber(const XString& path, const XString& number) {
 
 bool ClsJsonObject::UpdateSb(const XString& path, ClsStringBuilder& value) {
     CritSecPairExitor locks(*this, value);
-    ContextFrame frame(*this, "UpdateSb");
+    MethodFrame frame(*this, "UpdateSb", MethodFrame::brief);
     return updateString(path, value.content(), frame.log());
 }
 
 bool ClsJsonObject::UpdateString(const XString& path, const XString& value) {
-    ContextFrame frame(*this, "UpdateString");
+    MethodFrame frame(*this, "UpdateString", MethodFrame::brief);
     return updateString(path, value, frame.log());
 }
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) {
-    ContextFrame frame(*this, "UpdateNewArray");
+    MethodFrame frame(*this, "UpdateNewArray", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     JsonNode* found = makeAt(object, prefixed(path), JsonPathEnd::makeArray, frame.log());
@@ -286,7 +287,7 @@ bool ClsJsonObject::UpdateNewArray(const XString& path) {
 }
 
 bool ClsJsonObject::UpdateNewObject(const XString& path) {
-    ContextFrame frame(*this, "UpdateNewObject");
+    MethodFrame frame(*this, "UpdateNewObject", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     JsonNode* found = makeAt(object, prefixed(path), JsonPathEnd::makeObject, frame.log());
@@ -335,7 +336,7 @@ JsonNode* findRecord(JsonNode* array, RecordPattern pattern, const TextOf& textO
 
 Ref<ClsJsonObject> ClsJsonObject::FindRecord(const XString& arrayPath, const XString& relPath, const XString& value,
                                              bool caseSensitive) {
-    ContextFrame frame(*this, "FindRecord");
+    MethodFrame frame(*this, "FindRecord", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, relPath, out, frame.log()); };
@@ -347,7 +348,7 @@ Ref<ClsJsonObject> ClsJsonObject::FindRecord(const XString& arrayPath, const XSt
 
 bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& relPath, const XString& value,
                                      bool caseSensitive, const XString& retRelPath, XString& out) {
-    ContextFrame frame(*this, "FindRecordString");
+    MethodFrame frame(*this, "FindRecordString", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     auto textOf = [&](JsonNode& record, StringBuffer& found) { return textIn(record, relPath, found, frame.log()); };
@@ -360,7 +361,7 @@ bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& re
 
 int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& relPath, const XString& value,
                                  bool caseSensitive) {
-    ContextFrame frame(*this, "DeleteRecords");
+    MethodFrame frame(*this, "DeleteRecords", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     JsonNode* array = findArray(object, prefixed(arrayPath), frame.log());
@@ -389,7 +390,7 @@ PredefinedTexts& predefinedTexts() {
 }  // namespace
 
 bool ClsJsonObject::Predefine(const XString& name) {
-    ContextFrame frame(*this, "Predefine");
+    MethodFrame frame(*this, "Predefine", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     StringBuffer text;
@@ -399,7 +400,7 @@ bool ClsJsonObject::Predefine(const XString& name) {
 }
 
 bool ClsJsonObject::LoadPredefined(const XString& name) {
-    ContextFrame frame(*this, "LoadPredefined");
+    MethodFrame frame(*this, "LoadPredefined", MethodFrame::brief);
     StringBuffer text;
     {
         CritSecExitor lock(predefinedTexts().lock);

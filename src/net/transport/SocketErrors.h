@@ -6,11 +6,6 @@ namespace quarvel {
 
 class SocketParams;
 
-inline bool fail(LogBase& log, TextView reason) {
-    log.LogError(reason);
-    return false;
-}
-
 // Logs what an error number of the network means, and tells the caller its class.
 void logWsaError(int error, const SocketParams& io, LogBase& log);
 // Why a connection could not be made, with what may be the matter.

@@ -19,27 +19,27 @@ bool ClsXml::removeAttributeUtf8(TextView name) {
 }
 
 bool ClsXml::AddAttribute(const XString& name, const XString& value) {
-    ContextFrame frame(*this, "AddAttribute");
+    MethodFrame frame(*this, "AddAttribute", MethodFrame::brief);
     return addAttributeUtf8(name, value);
 }
 bool ClsXml::AddAttributeInt(const XString& name, int value) {
-    ContextFrame frame(*this, "AddAttributeInt");
+    MethodFrame frame(*this, "AddAttributeInt", MethodFrame::brief);
     return addAttributeUtf8(name, std::to_string(value));
 }
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
-    ContextFrame frame(*this, "AddOrUpdateAttribute");
+    MethodFrame frame(*this, "AddOrUpdateAttribute", MethodFrame::brief);
     return updateAttributeUtf8(name, value);
 }
 bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
-    ContextFrame frame(*this, "AddOrUpdateAttributeI");
+    MethodFrame frame(*this, "AddOrUpdateAttributeI", MethodFrame::brief);
     return updateAttributeUtf8(name, std::to_string(value));
 }
 bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
-    ContextFrame frame(*this, "UpdateAttribute");
+    MethodFrame frame(*this, "UpdateAttribute", MethodFrame::brief);
     return updateAttributeUtf8(name, value);
 }
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
-    ContextFrame frame(*this, "UpdateAttributeInt");
+    MethodFrame frame(*this, "UpdateAttributeInt", MethodFrame::brief);
     return !trimmed(name).empty() && updateAttributeUtf8(name, std::to_string(value));
 }
 bool ClsXml::AddToAttribute(const XString& name, int amount) {
@@ -52,7 +52,7 @@ bool ClsXml::AddToAttribute(const XString& name, int amount) {
     });
 }
 bool ClsXml::RemoveAttribute(const XString& name) {
-    ContextFrame frame(*this, "RemoveAttribute");
+    MethodFrame frame(*this, "RemoveAttribute", MethodFrame::brief);
     return removeAttributeUtf8(name);
 }
 bool ClsXml::RemoveAllAttributes() {

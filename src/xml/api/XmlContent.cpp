@@ -61,7 +61,7 @@ bool ClsXml::collectBinaryContentUtf8(DataBuffer& out, const ExtPtrArray<DataBuf
     return onElement([&](TreeNode& node) { return node.collectBinaryContent(out, external); });
 }
 bool ClsXml::DecodeEntities(const XString& text, XString& out) {
-    ContextFrame frame(*this, "DecodeEntities");
+    MethodFrame frame(*this, "DecodeEntities", MethodFrame::brief);
     out.copyFromX(text);
     out.entityDecode();
     return true;
@@ -157,11 +157,11 @@ bool ClsXml::setBinaryContentDb(const DataBuffer& bytes, bool zip, bool encrypt,
     return setContentUtf8(text);
 }
 bool ClsXml::SetBinaryContent(const DataBuffer& bytes, bool zip, bool encrypt, const XString& password) {
-    ContextFrame frame(*this, "SetBinaryContent");
+    MethodFrame frame(*this, "SetBinaryContent", MethodFrame::brief);
     return setBinaryContentDb(bytes, zip, encrypt, password, frame.log());
 }
 bool ClsXml::SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XString& password) {
-    ContextFrame frame(*this, "SetBinaryContentFromFile");
+    MethodFrame frame(*this, "SetBinaryContentFromFile", MethodFrame::brief);
     frame.log().LogDataX("path", path);
     frame.log().LogDataBool("zipFlag", zip);
     frame.log().LogDataBool("encryptFlag", encrypt);
@@ -186,11 +186,11 @@ bool ClsXml::getBinaryContentDb(bool unzip, bool decrypt, TextView password, Dat
     return true;
 }
 bool ClsXml::GetBinaryContent(bool unzip, bool decrypt, const XString& password, DataBuffer& out) {
-    ContextFrame frame(*this, "GetBinaryContent");
+    MethodFrame frame(*this, "GetBinaryContent", MethodFrame::brief);
     return getBinaryContentDb(unzip, decrypt, password, out, frame.log());
 }
 bool ClsXml::SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XString& password) {
-    ContextFrame frame(*this, "SaveBinaryContent");
+    MethodFrame frame(*this, "SaveBinaryContent", MethodFrame::brief);
     DataBuffer bytes;
     return getBinaryContentDb(unzip, decrypt, password, bytes, frame.log()) && bytes.saveToFileUtf8(path, frame.log());
 }

@@ -28,16 +28,16 @@ bool ClsXml::loadXmlFileUtf8(TextView path, bool autoTrim, LogBase& log) {
 }
 
 void ClsXml::Clear() {
-    ContextFrame frame(*this, "Clear");
+    MethodFrame frame(*this, "Clear", MethodFrame::brief);
     m_element = XmlHandle(TreeNode::createRoot("unnamed"));
 }
 
 bool ClsXml::LoadXml(const XString& xml) {
-    ContextFrame frame(*this, "LoadXml");
+    MethodFrame frame(*this, "LoadXml", MethodFrame::brief);
     return loadTextOrFile(xml, true);
 }
 bool ClsXml::LoadXml2(const XString& xml, bool autoTrim) {
-    ContextFrame frame(*this, "LoadXml2");
+    MethodFrame frame(*this, "LoadXml2", MethodFrame::brief);
     return loadTextOrFile(xml, autoTrim);
 }
 bool ClsXml::loadTextOrFile(const XString& xml, bool autoTrim) {
@@ -47,21 +47,21 @@ bool ClsXml::loadTextOrFile(const XString& xml, bool autoTrim) {
 }
 bool ClsXml::LoadSb(ClsStringBuilder& xml, bool autoTrim) {
     CritSecPairExitor locks(*this, xml);
-    ContextFrame frame(*this, "LoadSb");
+    MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
     return loadXmlSb(xml.content().getUtf8Sb(), autoTrim, frame.log());
 }
 bool ClsXml::LoadBd(ClsBinData& xml, bool autoTrim) {
     CritSecPairExitor locks(*this, xml);
-    ContextFrame frame(*this, "LoadBd");
+    MethodFrame frame(*this, "LoadBd", MethodFrame::brief);
     return loadXmlDb(xml.data(), autoTrim, frame.log());
 }
 bool ClsXml::LoadXmlFile(const XString& path) {
-    ContextFrame frame(*this, "LoadXmlFile");
+    MethodFrame frame(*this, "LoadXmlFile", MethodFrame::brief);
     frame.log().LogDataX("path", path);
     return frame.finish(loadXmlFileUtf8(path, true, frame.log()));
 }
 bool ClsXml::LoadXmlFile2(const XString& path, bool autoTrim) {
-    ContextFrame frame(*this, "LoadXmlFile2");
+    MethodFrame frame(*this, "LoadXmlFile2", MethodFrame::brief);
     frame.log().LogDataX("path", path);
     return frame.finish(loadXmlFileUtf8(path, autoTrim, frame.log()));
 }
@@ -80,12 +80,12 @@ bool ClsXml::toString(XString& out) {
     return emitXmlSb(get_EmitCompact(), text, log()) && out.takeUtf8Sb(text);
 }
 bool ClsXml::GetXml(XString& out) {
-    ContextFrame frame(*this, "GetXml");
+    MethodFrame frame(*this, "GetXml", MethodFrame::brief);
     return toString(out);
 }
 bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "GetXmlSb");
+    MethodFrame frame(*this, "GetXmlSb", MethodFrame::brief);
     return emitXmlSb(get_EmitCompact(), out.content().getUtf8SbRw(), frame.log());
 }
 
@@ -118,7 +118,7 @@ bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
 }
 bool ClsXml::GetXmlBd(ClsBinData& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "GetXmlBd");
+    MethodFrame frame(*this, "GetXmlBd", MethodFrame::brief);
     return emitBytes(out.data(), frame.log());
 }
 bool ClsXml::saveXmlUtf8(TextView path, LogBase& log) {
@@ -126,7 +126,7 @@ bool ClsXml::saveXmlUtf8(TextView path, LogBase& log) {
     return emitBytes(bytes, log) && bytes.saveToFileUtf8(trimmed(path), log);
 }
 bool ClsXml::SaveXml(const XString& path) {
-    ContextFrame frame(*this, "SaveXml");
+    MethodFrame frame(*this, "SaveXml", MethodFrame::brief);
     return saveXmlUtf8(path, frame.log());
 }
 

@@ -29,15 +29,15 @@ bool ClsXml::newChild2Utf8(TextView tagPath, TextView content) {
     return onElement([&](TreeNode& node) { return makeChild(node, tagPath, content, log()) != nullptr; });
 }
 Ref<ClsXml> ClsXml::NewChild(const XString& tagPath, const XString& content) {
-    ContextFrame frame(*this, "NewChild");
+    MethodFrame frame(*this, "NewChild", MethodFrame::brief);
     return newChildUtf8(tagPath, content);
 }
 bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
-    ContextFrame frame(*this, "NewChild2");
+    MethodFrame frame(*this, "NewChild2", MethodFrame::brief);
     return newChild2Utf8(tagPath, content);
 }
 bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
-    ContextFrame frame(*this, "NewChildInt2");
+    MethodFrame frame(*this, "NewChildInt2", MethodFrame::brief);
     return newChild2Utf8(tagPath, std::to_string(value));
 }
 bool ClsXml::newChildBase64Utf8(TextView tagPath, const DataBuffer& bytes) {
@@ -54,12 +54,12 @@ Ref<ClsXml> ClsXml::newChildAtUtf8(int index, TextView tag, TextView content) {
     });
 }
 Ref<ClsXml> ClsXml::NewChildAfter(int index, const XString& tag, const XString& content) {
-    ContextFrame frame(*this, "NewChildAfter");
+    MethodFrame frame(*this, "NewChildAfter", MethodFrame::brief);
     return index < get_NumChildren() - 1 ? newChildAtUtf8(std::max(index, 0) + 1, tag, content)
                                          : newChildUtf8(tag, content);
 }
 Ref<ClsXml> ClsXml::NewChildBefore(int index, const XString& tag, const XString& content) {
-    ContextFrame frame(*this, "NewChildBefore");
+    MethodFrame frame(*this, "NewChildBefore", MethodFrame::brief);
     return index <= get_NumChildren() ? newChildAtUtf8(index, tag, content) : newChildUtf8(tag, content);
 }
 Ref<ClsXml> ClsXml::FindOrAddNewChild(const XString& tagPath) {
@@ -90,11 +90,11 @@ bool ClsXml::updateChildContentBoolUtf8(TextView tagPath, bool value) {
     return updateChildContentUtf8(tagPath, value ? "1" : "0");
 }
 void ClsXml::UpdateChildContent(const XString& tagPath, const XString& content) {
-    ContextFrame frame(*this, "UpdateChildContent");
+    MethodFrame frame(*this, "UpdateChildContent", MethodFrame::brief);
     updateChildContentUtf8(tagPath, content);
 }
 void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
-    ContextFrame frame(*this, "UpdateChildContentInt");
+    MethodFrame frame(*this, "UpdateChildContentInt", MethodFrame::brief);
     updateChildContentIntUtf8(tagPath, value);
 }
 
@@ -123,7 +123,7 @@ bool ClsXml::updateAttrAtQuiet(TextView tagPath, bool create, TextView name, Tex
     return updateAttrAtUtf8(tagPath, create, name, value, none);
 }
 bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value) {
-    ContextFrame frame(*this, "UpdateAttrAt");
+    MethodFrame frame(*this, "UpdateAttrAt", MethodFrame::brief);
     return updateAttrAtUtf8(tagPath, create, name, value, frame.log());
 }
 
@@ -153,7 +153,7 @@ void ClsXml::removeAllChildrenQuiet() {
     onElement([](TreeNode& node) { node.removeAllChildren(); });
 }
 void ClsXml::RemoveAllChildren() {
-    ContextFrame frame(*this, "RemoveAllChildren");
+    MethodFrame frame(*this, "RemoveAllChildren", MethodFrame::brief);
     removeAllChildrenQuiet();
 }
 void ClsXml::RemoveFromTree() {
@@ -193,33 +193,33 @@ bool ClsXml::insertTreeFrom(int index, ClsXml& other, LogBase&) {
 }
 bool ClsXml::AddChildTree(ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "AddChildTree");
+    MethodFrame frame(*this, "AddChildTree", MethodFrame::brief);
     return insertTreeFrom(-1, other, frame.log());
 }
 bool ClsXml::InsertChildTreeAfter(int index, ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "InsertChildTreeAfter");
+    MethodFrame frame(*this, "InsertChildTreeAfter", MethodFrame::brief);
     return insertTreeFrom(index < INT_MAX ? std::max(index, -1) + 1 : index, other, frame.log());
 }
 bool ClsXml::InsertChildTreeBefore(int index, ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "InsertChildTreeBefore");
+    MethodFrame frame(*this, "InsertChildTreeBefore", MethodFrame::brief);
     return insertTreeFrom(std::max(index, 0), other, frame.log());
 }
 bool ClsXml::SwapNode(ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "SwapNode");
+    MethodFrame frame(*this, "SwapNode", MethodFrame::brief);
     return this == &other || onElements(other, [](TreeNode& a, TreeNode& b) { return (a.swapNodeData(b), true); });
 }
 bool ClsXml::SwapTree(ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "SwapTree");
+    MethodFrame frame(*this, "SwapTree", MethodFrame::brief);
     return this == &other || onElements(
                                  other, [](TreeNode& a, TreeNode& b) { return a.swapTrees(b); }, true);
 }
 void ClsXml::Copy(ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "Copy");
+    MethodFrame frame(*this, "Copy", MethodFrame::brief);
     onElements(other, [](TreeNode& node, TreeNode& from) {
         if (&node != &from) node.setTag(from.getTag());
         node.copyContentFrom(from);
@@ -228,7 +228,7 @@ void ClsXml::Copy(ClsXml& other) {
 }
 void ClsXml::CopyRef(ClsXml& other) {
     CritSecPairExitor locks(*this, other);
-    ContextFrame frame(*this, "CopyRef");
+    MethodFrame frame(*this, "CopyRef", MethodFrame::brief);
     m_element = other.m_element;
 }
 void ClsXml::Scrub(const XString& directives) {

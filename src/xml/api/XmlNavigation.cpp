@@ -37,7 +37,7 @@ bool ClsXml::quarvelPath(TextView path, StringBuffer& out, LogBase& log) {
 }
 
 bool ClsXml::QuarvelPath(const XString& path, XString& out) {
-    ContextFrame frame(*this, "QuarvelPath");
+    MethodFrame frame(*this, "QuarvelPath", MethodFrame::brief);
     StringBuffer result;
     return quarvelPath(path, result, frame.log()) && out.takeUtf8Sb(result);
 }
@@ -55,7 +55,7 @@ TreeNode* ClsXml::findChildQuietly(TreeNode& from, TextView tagPath) const {
 ClsXml::TagPlace ClsXml::splitTagPath(TreeNode& from, TextView tagPath) const {
     LogNull none;
     std::string_view path = tagPath;
-    if (!path.empty() && isXmlSpace(path.back())) path = trimmed(path);
+    if (!path.empty() && isBlank(path.back())) path = trimmed(path);
     if (path.ends_with(']')) return {findChildByTagPath(from, path, none), {}, true};
     size_t bar = path.rfind('|');
     if (bar == std::string_view::npos) return {&from, path, false};
@@ -120,7 +120,7 @@ Ref<ClsXml> ClsXml::getNthChildWithTagUtf8(TextView tagPath, int n) {
     });
 }
 Ref<ClsXml> ClsXml::GetNthChildWithTag(const XString& tagPath, int n) {
-    ContextFrame frame(*this, "GetNthChildWithTag");
+    MethodFrame frame(*this, "GetNthChildWithTag", MethodFrame::brief);
     return getNthChildWithTagUtf8(tagPath, n);
 }
 bool ClsXml::GetNthChildWithTag2(const XString& tag, int n) {
@@ -143,7 +143,7 @@ Ref<ClsXml> ClsXml::getChildWithAttrUtf8(TextView tagPath, TextView name, TextVi
     });
 }
 Ref<ClsXml> ClsXml::GetChildWithAttr(const XString& tagPath, const XString& name, const XString& value) {
-    ContextFrame frame(*this, "GetChildWithAttr");
+    MethodFrame frame(*this, "GetChildWithAttr", MethodFrame::brief);
     return getChildWithAttrUtf8(tagPath, name, value);
 }
 
@@ -157,7 +157,7 @@ Ref<ClsXml> ClsXml::FindNextRecord(const XString& tagPath, const XString& conten
 // The state holds an index for each level that the walk is in, and behind them that of the child to visit next.
 bool ClsXml::NextInTraversal2(ClsStringBuilder& state) {
     CritSecPairExitor locks(*this, state);
-    ContextFrame frame(*this, "NextInTraversal2");
+    MethodFrame frame(*this, "NextInTraversal2", MethodFrame::brief);
     return onElement([&](TreeNode& start) {
         StringBuffer& text = state.content().getUtf8SbRw();
         if (text.isEmpty()) {

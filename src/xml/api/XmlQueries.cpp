@@ -99,7 +99,7 @@ int ClsXml::get_NumChildren() {
     return onElement([](TreeNode& node) { return node.getNumChildren(); });
 }
 int ClsXml::NumChildrenAt(const XString& tagPath) {
-    ContextFrame frame(*this, "NumChildrenAt");
+    MethodFrame frame(*this, "NumChildrenAt", MethodFrame::brief);
     return onElement([&](TreeNode& node) {
         TreeNode* found = XmlPath(m_indexes, frame.log()).find(node, tagPath);
         return found ? found->getNumChildren() : -1;
@@ -112,7 +112,7 @@ int ClsXml::numChildrenHavingTagUtf8(TextView tagPath) {
     });
 }
 int ClsXml::NumChildrenHavingTag(const XString& tagPath) {
-    ContextFrame frame(*this, "NumChildrenHavingTag");
+    MethodFrame frame(*this, "NumChildrenHavingTag", MethodFrame::brief);
     return numChildrenHavingTagUtf8(tagPath);
 }
 bool ClsXml::hasChildWithTagUtf8(TextView tag) {
@@ -191,12 +191,12 @@ bool ClsXml::getChildContentUtf8(TextView tagPath, StringBuffer& out, bool appen
     return atPath(tagPath, [&](TreeNode& node) { return (node.copyDecodedContent(out), true); });
 }
 bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
-    ContextFrame frame(*this, "GetChildContent");
+    MethodFrame frame(*this, "GetChildContent", MethodFrame::brief);
     return getChildContentUtf8(tagPath, out.getUtf8SbRw(), false);
 }
 bool ClsXml::GetChildContentSb(const XString& tagPath, ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
-    ContextFrame frame(*this, "GetChildContentSb");
+    MethodFrame frame(*this, "GetChildContentSb", MethodFrame::brief);
     return getChildContentUtf8(tagPath, out.content().getUtf8SbRw(), true);
 }
 bool ClsXml::getChildContentByIndexUtf8(int index, StringBuffer& out) {
@@ -207,7 +207,7 @@ bool ClsXml::getChildContentByIndexUtf8(int index, StringBuffer& out) {
     });
 }
 bool ClsXml::GetChildContentByIndex(int index, XString& out) {
-    ContextFrame frame(*this, "GetChildContentByIndex");
+    MethodFrame frame(*this, "GetChildContentByIndex", MethodFrame::brief);
     return getChildContentByIndexUtf8(index, out.getUtf8SbRw());
 }
 std::string_view ClsXml::getChildContentPtrByIndex(int index) {
@@ -220,7 +220,7 @@ int ClsXml::getChildIntValueUtf8(TextView tagPath) {
     return atPath(tagPath, [](TreeNode& node) { return node.getContentInt(); });
 }
 int ClsXml::GetChildIntValue(const XString& tagPath) {
-    ContextFrame frame(*this, "GetChildIntValue");
+    MethodFrame frame(*this, "GetChildIntValue", MethodFrame::brief);
     return getChildIntValueUtf8(tagPath);
 }
 bool ClsXml::getChildBoolUtf8(TextView tagPath, bool& out) {
@@ -228,7 +228,7 @@ bool ClsXml::getChildBoolUtf8(TextView tagPath, bool& out) {
     return atPath(tagPath, [&](TreeNode& node) { return (out = node.getContentPtr() == "true", true); });
 }
 bool ClsXml::GetChildBoolValue(const XString& tagPath) {
-    ContextFrame frame(*this, "GetChildBoolValue");
+    MethodFrame frame(*this, "GetChildBoolValue", MethodFrame::brief);
     return atPath(tagPath, [](TreeNode& node) {
         return node.contentEquals("true", false) || (!node.contentEquals("false", false) && node.getContentInt() != 0);
     });
@@ -260,7 +260,7 @@ bool ClsXml::getAttrValueUtf8(TextView name, StringBuffer& out) {
     return onElement([&](TreeNode& node) { return node.getAttributeValue(trimmed(name), out); });
 }
 bool ClsXml::GetAttrValue(const XString& name, XString& out) {
-    ContextFrame frame(*this, "GetAttrValue");
+    MethodFrame frame(*this, "GetAttrValue", MethodFrame::brief);
     return getAttrValueUtf8(name, out.getUtf8SbRw());
 }
 int ClsXml::getAttrValueIntUtf8(TextView name) {
@@ -268,7 +268,7 @@ int ClsXml::getAttrValueIntUtf8(TextView name) {
     return getAttrValueUtf8(name, value) ? value.intValue() : 0;
 }
 int ClsXml::GetAttrValueInt(const XString& name) {
-    ContextFrame frame(*this, "GetAttrValueInt");
+    MethodFrame frame(*this, "GetAttrValueInt", MethodFrame::brief);
     return getAttrValueIntUtf8(name);
 }
 bool ClsXml::getChildAttrValueUtf8(TextView tag, TextView name, StringBuffer& out) {
@@ -279,7 +279,7 @@ bool ClsXml::getChildAttrValueUtf8(TextView tag, TextView name, StringBuffer& ou
     });
 }
 bool ClsXml::GetChildAttrValue(const XString& tagPath, const XString& name, XString& out) {
-    ContextFrame frame(*this, "GetChildAttrValue");
+    MethodFrame frame(*this, "GetChildAttrValue", MethodFrame::brief);
     return atPath(tagPath, [&](TreeNode& node) { return node.getAttributeValue(name, out.getUtf8SbRw()); });
 }
 bool ClsXml::getAttributeNameAtUtf8(int index, StringBuffer& out) {
@@ -287,7 +287,7 @@ bool ClsXml::getAttributeNameAtUtf8(int index, StringBuffer& out) {
     return onElement([&](TreeNode& node) { return node.getAttributeNameAt(index, out); });
 }
 bool ClsXml::GetAttributeName(int index, XString& out) {
-    ContextFrame frame(*this, "GetAttributeName");
+    MethodFrame frame(*this, "GetAttributeName", MethodFrame::brief);
     put_LastMethodSuccess(getAttributeNameAtUtf8(index, out.getUtf8SbRw()));
     return true;
 }
@@ -296,11 +296,11 @@ bool ClsXml::getAttributeValueAtUtf8(int index, StringBuffer& out) {
     return onElement([&](TreeNode& node) { return node.getAttributeValueAt(index, out); });
 }
 bool ClsXml::GetAttributeValue(int index, XString& out) {
-    ContextFrame frame(*this, "GetAttributeValue");
+    MethodFrame frame(*this, "GetAttributeValue", MethodFrame::brief);
     return getAttributeValueAtUtf8(index, out.getUtf8SbRw());
 }
 int ClsXml::GetAttributeValueInt(int index) {
-    ContextFrame frame(*this, "GetAttributeValueInt");
+    MethodFrame frame(*this, "GetAttributeValueInt", MethodFrame::brief);
     StringBuffer value;
     return getAttributeValueAtUtf8(index, value) ? value.intValue() : 0;
 }
@@ -311,7 +311,7 @@ bool ClsXml::hasAttrWithValueUtf8(TextView name, TextView value) {
     return onElement([&](TreeNode& node) { return node.hasAttrWithValue(name, value); });
 }
 bool ClsXml::HasAttrWithValue(const XString& name, const XString& value) {
-    ContextFrame frame(*this, "HasAttrWithValue");
+    MethodFrame frame(*this, "HasAttrWithValue", MethodFrame::brief);
     return hasAttrWithValueUtf8(name, value);
 }
 

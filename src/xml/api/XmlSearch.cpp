@@ -11,35 +11,35 @@ Ref<ClsXml> ClsXml::searchForTagUtf8(ClsXml* after, TextView tag) {
         after, [&](TreeNode& node, const TreeNode* last) { return handleOn(node.searchTag(last, trimmed(tag))); });
 }
 Ref<ClsXml> ClsXml::SearchForTag(ClsXml* after, const XString& tag) {
-    ContextFrame frame(*this, "SearchForTag");
+    MethodFrame frame(*this, "SearchForTag", MethodFrame::brief);
     return searchForTagUtf8(after, tag);
 }
 bool ClsXml::SearchForTag2(ClsXml* after, const XString& tag) {
-    ContextFrame frame(*this, "SearchForTag2");
+    MethodFrame frame(*this, "SearchForTag2", MethodFrame::brief);
     return searchAfter(
         after, [&](TreeNode& node, const TreeNode* last) { return moveTo(node.searchTag(last, trimmed(tag))); });
 }
 
 Ref<ClsXml> ClsXml::SearchForContent(ClsXml* after, const XString& tag, const XString& pattern) {
-    ContextFrame frame(*this, "SearchForContent");
+    MethodFrame frame(*this, "SearchForContent", MethodFrame::brief);
     return searchAfter(after, [&](TreeNode& node, const TreeNode* last) {
         return handleOn(node.searchTagContent(last, trimmed(tag), pattern));
     });
 }
 bool ClsXml::SearchForContent2(ClsXml* after, const XString& tag, const XString& pattern) {
-    ContextFrame frame(*this, "SearchForContent2");
+    MethodFrame frame(*this, "SearchForContent2", MethodFrame::brief);
     return searchAfter(after, [&](TreeNode& node, const TreeNode* last) {
         return moveTo(node.searchTagContent(last, trimmed(tag), pattern));
     });
 }
 
 Ref<ClsXml> ClsXml::SearchAllForContent(ClsXml* after, const XString& pattern) {
-    ContextFrame frame(*this, "SearchAllForContent");
+    MethodFrame frame(*this, "SearchAllForContent", MethodFrame::brief);
     return searchAfter(
         after, [&](TreeNode& node, const TreeNode* last) { return handleOn(node.searchContent(last, pattern)); });
 }
 bool ClsXml::SearchAllForContent2(ClsXml* after, const XString& pattern) {
-    ContextFrame frame(*this, "SearchAllForContent2");
+    MethodFrame frame(*this, "SearchAllForContent2", MethodFrame::brief);
     return searchAfter(after,
                        [&](TreeNode& node, const TreeNode* last) { return moveTo(node.searchContent(last, pattern)); });
 }
@@ -58,11 +58,11 @@ Ref<ClsXml> ClsXml::searchForAttributeUtf8(ClsXml* after, TextView tag, TextView
     });
 }
 Ref<ClsXml> ClsXml::SearchForAttribute(ClsXml* after, const XString& tag, const XString& name, const XString& pattern) {
-    ContextFrame frame(*this, "SearchForAttribute");
+    MethodFrame frame(*this, "SearchForAttribute", MethodFrame::brief);
     return searchForAttributeUtf8(after, tag, name, true, pattern);
 }
 bool ClsXml::SearchForAttribute2(ClsXml* after, const XString& tag, const XString& name, const XString& pattern) {
-    ContextFrame frame(*this, "SearchForAttribute2");
+    MethodFrame frame(*this, "SearchForAttribute2", MethodFrame::brief);
     return searchAfter(after, [&](TreeNode& node, const TreeNode* last) {
         return moveTo(searchAttribute(node, last, tag, name, true, pattern));
     });

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "core/Ascii.h"
 #include "xml/api/Xml.h"
 #include "xml/TreeNode.h"
 
@@ -20,7 +21,7 @@ auto ClsXml::onElement(Work work) {
 // The same in the frame of an API method.
 template <class Work>
 auto ClsXml::inMethod(TextView method, Work work) {
-    ContextFrame frame(*this, method);
+    MethodFrame frame(*this, method, MethodFrame::brief);
     return onElement(work);
 }
 
@@ -61,12 +62,10 @@ auto ClsXml::atPath(TextView tagPath, Work work) {
     });
 }
 
-inline bool isXmlSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
-
 inline std::string_view trimmed(TextView padded) {
     std::string_view text = padded;
-    while (!text.empty() && isXmlSpace(text.front())) text.remove_prefix(1);
-    while (!text.empty() && isXmlSpace(text.back())) text.remove_suffix(1);
+    while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
     return text;
 }
 

@@ -32,11 +32,6 @@ static size_t valueSize(uint16_t type) {
     }
 }
 
-static bool fail(LogBase& log, TextView message) {
-    log.LogError(message);
-    return false;
-}
-
 uint64_t _qvTiff::Entry::size() const { return uint64_t(count) * valueSize(type); }
 
 uint16_t _qvTiff::get16(size_t at) const {

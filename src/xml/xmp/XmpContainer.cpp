@@ -1,6 +1,6 @@
 #include "xml/xmp/XmpContainer.h"
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "io/FileSys.h"
 #include "xml/xmp/Jpeg.h"
 #include "xml/xmp/Tiff.h"

@@ -15,7 +15,7 @@ static std::string_view findDocument(std::string_view text, LogBase& log) {
     for (std::string_view tag : rootTags) {
         std::string start = "<" + std::string(tag), end = "</" + std::string(tag) + ">";
         size_t from = text.find(start);
-        while (from != notFound && from + start.size() < text.size() && !isXmlSpace(text[from + start.size()]) &&
+        while (from != notFound && from + start.size() < text.size() && !isBlank(text[from + start.size()]) &&
                text[from + start.size()] != '>')
             from = text.find(start, from + 1);
         if (from == notFound) continue;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "xml/api/XmlWork.h"
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/MethodFrame.h"
 
 namespace quarvel {
@@ -62,7 +62,7 @@ Ref<ClsXml> ClsXmp::GetEmbedded(int index) {
 }
 
 Ref<ClsXml> ClsXmp::NewXmp() {
-    ContextFrame frame(*this, "NewXmp");
+    MethodFrame frame(*this, "NewXmp", MethodFrame::brief);
     Ref<ClsXml> xml = ClsXml::createNewCls();
     bool loaded = xml->loadXmlSb(
         "<?xml version=\"1.0\" encoding=\"utf-8\" ?><x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
@@ -72,13 +72,13 @@ Ref<ClsXml> ClsXmp::NewXmp() {
 }
 
 bool ClsXmp::RemoveAllEmbedded() {
-    ContextFrame frame(*this, "RemoveAllEmbedded");
+    MethodFrame frame(*this, "RemoveAllEmbedded", MethodFrame::brief);
     m_container.markAllRemoved();
     return true;
 }
 
 bool ClsXmp::RemoveEmbedded(int index) {
-    ContextFrame frame(*this, "RemoveEmbedded");
+    MethodFrame frame(*this, "RemoveEmbedded", MethodFrame::brief);
     return m_container.markRemoved(index, frame.log());
 }
 
@@ -123,7 +123,7 @@ std::string ClsXmp::namespaceUri(TextView text) const {
 }
 
 void ClsXmp::AddNsMapping(const XString& text, const XString& uri) {
-    ContextFrame frame(*this, "AddNsMapping");
+    MethodFrame frame(*this, "AddNsMapping", MethodFrame::brief);
     frame.log().LogDataX("ns", text);
     frame.log().LogDataX("uri", uri);
     std::string prefix = plainPrefix(text);
@@ -132,7 +132,7 @@ void ClsXmp::AddNsMapping(const XString& text, const XString& uri) {
 }
 
 void ClsXmp::RemoveNsMapping(const XString& prefix) {
-    ContextFrame frame(*this, "RemoveNsMapping");
+    MethodFrame frame(*this, "RemoveNsMapping", MethodFrame::brief);
     frame.log().LogDataX("ns", prefix);
     auto found = std::find_if(m_mappings.begin(), m_mappings.end(), [&](auto& m) { return m.first == prefix.view(); });
     bool isThere = found != m_mappings.end();
@@ -258,7 +258,7 @@ static bool hasPropertyAttributes(const TreeNode& description) {
 }
 
 bool ClsXmp::remove(TextView method, ClsXml& xml, TextView name) {
-    ContextFrame frame(*this, method);
+    MethodFrame frame(*this, method, MethodFrame::brief);
     frame.log().LogData("propName", name);
     return inDocument(xml, [&](TreeNode& root) {
         TreeNode* description = findOrAddDescrip(root, name, frame.log());

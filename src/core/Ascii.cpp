@@ -1,4 +1,4 @@
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 
 #include <algorithm>
 #include <cstring>

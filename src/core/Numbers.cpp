@@ -1,10 +1,10 @@
-#include "core/Memory.h"
+#include "core/Numbers.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 
-#include "core/AsciiCase.h"
+#include "core/Ascii.h"
 #include "core/PtrArray.h"
 #include "core/StringBuffer.h"
 
@@ -117,85 +117,6 @@ void doubleToFixed(double value, int decimals, StringBuffer& out) {
     for (int i = 0; i < decimals; ++i) scale *= 10;
     int fraction = int((value - std::trunc(value)) * scale);
     for (scale /= 10; scale; scale /= 10) out.appendChar(uint8_t('0' + fraction / scale % 10));
-}
-
-bool matchesWildcard(TextView whole, TextView pattern, bool caseSensitive) {
-    if (whole.isNone() || pattern.isNone()) return false;
-    constexpr size_t none = std::string_view::npos;
-    std::string_view text = whole, rest = pattern;
-    auto same = [&](std::string_view a, std::string_view b) {
-        return caseSensitive ? a == b : equalIgnoringCase(a, b);
-    };
-    size_t star = rest.find('*');
-    if (star == none) return same(text, rest);
-    if (!same(text.substr(0, star), rest.substr(0, star))) return false;
-    text.remove_prefix(star);
-    rest.remove_prefix(star);
-    while (true) {
-        rest.remove_prefix(std::min(rest.find_first_not_of('*'), rest.size()));
-        if (rest.empty()) return true;
-        star = rest.find('*');
-        std::string_view part = rest.substr(0, star);
-        if (star == none) return part.size() <= text.size() && same(text.substr(text.size() - part.size()), part);
-        size_t at = caseSensitive ? text.find(part) : findIgnoringCase(text, part);
-        if (at == none) return false;
-        text.remove_prefix(at + part.size());
-        rest.remove_prefix(star);
-    }
-}
-
-bool matchesAnyWildcard(TextView text, const ExtPtrArraySb& patterns, bool caseSensitive) {
-    return std::any_of(patterns.begin(), patterns.end(), [&](const auto& pattern) {
-        return !pattern->isEmpty() && matchesWildcard(text, *pattern, caseSensitive);
-    });
-}
-
-// Protocol versions
-
-void tlsVersionName(int code, StringBuffer& out) {
-    static constexpr struct {
-        int code;
-        const char* name;
-    } names[] = {
-        {30, "SSL 3.0"},
-        {31, "TLS 1.0"},
-        {32, "TLS 1.1"},
-        {33, "TLS 1.2"},
-        {34, "TLS 1.3"},
-        {331, "TLS 1.0 or higher"},
-        {332, "TLS 1.1 or higher"},
-        {333, "TLS 1.2 or higher"},
-        {334, "TLS 1.3 or higher"},
-        {100, "TLS 1.0 or lower"},
-        {111, "TLS 1.1 or lower"},
-        {112, "TLS 1.2 or lower"},
-    };
-    for (const auto& row : names)
-        if (row.code == code) {
-            out.append(row.name);
-            return;
-        }
-    out.append("DEFAULT");
-}
-
-int tlsVersionCode(TextView text) {
-    StringBuffer version(text);
-    version.trim();
-    version.toLowerCase();
-    version.removeCharOccurrences(' ');
-    version.removeCharOccurrences('.');
-    bool higher = version.endsWith("orhigher"), lower = version.endsWith("orlower");
-    version.shorten(higher ? 8 : lower ? 7 : 0);
-    static constexpr struct {
-        const char* name;
-        int exact, higher, lower;
-    } codes[] = {
-        {"ssl30", 30, 0, 30},    {"tls10", 31, 331, 100}, {"tls11", 32, 332, 111},
-        {"tls12", 33, 333, 112}, {"tls13", 34, 334, 34},
-    };
-    for (const auto& row : codes)
-        if (version.equals(row.name)) return higher ? row.higher : lower ? row.lower : row.exact;
-    return 0;
 }
 
 }  // namespace quarvel
