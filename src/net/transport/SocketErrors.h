@@ -1,9 +1,8 @@
 #pragma once
 
-#include "core/LogBase.h"
-
 namespace quarvel {
 
+class LogBase;
 class SocketParams;
 
 // Logs what an error number of the network means, and tells the caller its class.
