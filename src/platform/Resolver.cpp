@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel::platform {
 

@@ -15,7 +15,7 @@ struct ResolvedHost {
 };
 
 // Asks the system for a name's addresses, and waits as long as it takes. The result is 0 or the number of the error
-// (see Socket.h).
+// (see NetworkSocket.h).
 int resolveHost(const std::string& name, AddressFamily family, ResolvedHost& out);
 
 // This machine's name; empty when it cannot be had.

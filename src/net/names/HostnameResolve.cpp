@@ -11,7 +11,7 @@
 #include "net/names/DnsCache.h"
 #include "net/names/IpAddress.h"
 #include "net/names/NetworkErrors.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel {
 

@@ -5,7 +5,7 @@
 #include "core/LogBase.h"
 #include "net/names/HostnameResolve.h"
 #include "net/names/IpAddress.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel {
 

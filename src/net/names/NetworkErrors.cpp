@@ -1,7 +1,7 @@
 #include "net/names/NetworkErrors.h"
 
 #include "core/LogBase.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel {
 

@@ -5,7 +5,7 @@
 #include "net/names/IpAddress.h"
 #include "net/names/NetworkErrors.h"
 #include "net/transport/SocketErrors.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 // The object, its addresses and its options. How it connects and listens, and how it moves bytes and ends, stand in
 // SocketConnect.cpp and SocketTransfer.cpp.

@@ -2,7 +2,7 @@
 
 #include "net/names/NetworkErrors.h"
 #include "net/transport/SocketParams.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel {
 

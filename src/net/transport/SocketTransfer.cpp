@@ -4,7 +4,7 @@
 #include "net/transport/QuarvelSocket.h"
 #include "net/transport/SocketErrors.h"
 #include "platform/Clock.h"
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 // How a socket waits, receives, sends and ends.
 

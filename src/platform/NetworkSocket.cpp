@@ -1,4 +1,4 @@
-#include "platform/Socket.h"
+#include "platform/NetworkSocket.h"
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
