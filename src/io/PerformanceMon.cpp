@@ -6,6 +6,7 @@ namespace quarvel {
 
 void PerformanceMon::resetPerformanceMon() {
     m_pastMs = m_pastBytes = m_bytes = m_lastTotal = m_lastRate = 0;
+    m_rate = 0;
     m_lastEvent = 0;
     m_start = ProgressMonitor::clock();
 }
@@ -18,6 +19,7 @@ void PerformanceMon::beginPerformanceChunk() {
 
 void PerformanceMon::updatePerformance32(uint64_t bytes, ProgressMonitor* monitor) {
     m_bytes += bytes;
+    if (bytes) m_rate = rateAt(ProgressMonitor::clock());
     if (bytes && monitor) tell(false, monitor->getProgressEvent());
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "core/ProgressMonitor.h"
@@ -18,6 +19,8 @@ public:
     void beginPerformanceChunk();
     void updatePerformance32(uint64_t bytes, ProgressMonitor* monitor);
     void endPerformanceChunk(ProgressMonitor* monitor);
+    // Bytes per second when the last ones passed. For any thread.
+    uint64_t getRate() const { return m_rate; }
 
 private:
     void tell(bool forced, ProgressEvent& listener);
@@ -29,6 +32,7 @@ private:
     uint64_t m_bytes = 0;
     uint32_t m_lastEvent = 0;  // 0: none in this chunk
     uint64_t m_lastTotal = 0, m_lastRate = 0;
+    std::atomic<uint64_t> m_rate{0};
 };
 
 }  // namespace quarvel

@@ -19,8 +19,7 @@ public:
     bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
                       LogBase& log);
     // A plain connection doesn't wait for the peer.
-    void close(bool force, bool closeNotify, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log,
-               bool abortive = false);
+    void close(Socket2::Closing how, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log);
     // Leaves the closing to the last holder.
     void releaseConnection() { m_connection = nullptr; }
     Ref<Socket2> getSocket2() const { return m_connection; }
@@ -57,8 +56,11 @@ public:
 
 private:
     enum class Direction { none, sending, receiving, notConnected };
-    void logMarker(Direction direction);
-    void dropIfLost(LogBase& log);
+    void turnTo(Direction direction);  // with a line in the log, where it is another one
+    void dropIfLost(const SocketParams& io, LogBase& log);
+    template <class Read>
+    bool readThrough(const SocketParams& io, Read read);
+    bool logSent(bool success, std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log);
 
     Ref<Socket2> m_connection;
     XString m_logPath;

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <functional>
+
 #include "core/DataBufferView.h"
 #include "core/StringTable.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
+#include "io/PerformanceMon.h"
 #include "io/ReadUntilMatch.h"
 #include "net/transport/Carrier.h"
 #include "net/transport/ConnectionSettings.h"
@@ -12,7 +15,6 @@
 namespace quarvel {
 
 class Certificate;
-class PerformanceMon;
 class SChannelQuarvel;
 class TlsSessionInfo;
 
@@ -27,7 +29,7 @@ public:
 // at the bottom; TLS stands on whatever carried the connection when it was started.
 //
 // One thread may receive while another sends, and any thread may close, which ends both. Connecting and changing the
-// stack is for the owner. Time-outs are in milliseconds: 0 waits for hours, rumNoWait looks once.
+// stack is for the owner. Time-outs are those of Carrier.h.
 class Socket2 final : public RefCountedObject, public ReadUntilMatchSrc {
 public:
     Socket2();
@@ -47,6 +49,8 @@ public:
                       LogBase& log);
     // Ends TLS and keeps the connection under it.
     bool convertFromTls(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Whether TLS will be started as a server: where the connection was accepted, unless told otherwise here.
+    void setServerSide(bool serverSide) { m_serverSide = serverSide; }
 
     // Listening. Port 0 lets the system choose; the port becomes the one that is listened on.
     bool listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
@@ -56,24 +60,23 @@ public:
     Ref<Socket2> acceptNextConnectionHB(bool tls, const ConnectionSettings& settings, uint32_t waitMs,
                                         const SocketParams& io, LogBase& log);
     // What a server presents with TLS: now, when this connection is converted, or to those it accepts.
-    void setServerCertChain(Ref<const SharedCertChain> chain, Ref<SystemCerts> certs);
+    void setServerCertChain(Ref<const SharedCertChain> chain);
     void setSslAcceptableClientCaDnList(const _qvStringTable& names);
 
-    // Closing. closeNotify: TLS takes leave of the peer and waits for its answer, at most this long. Without force
-    // TLS ends and the connection is closed all the same, but nobody waits for it.
-    void sockClose(bool force, bool closeNotify, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log,
-                   bool abortive = false);
+    // Closing. Clean: TLS takes leave of the peer first. Clean and quick wait for the peer to close too, at most this
+    // long; an abortive close does neither.
+    enum class Closing { clean, quick, abortive };
+    void sockClose(Closing how, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log);
     // The same without a word in any log, and within 100 ms.
-    void sockCloseNoLog(bool force, bool closeNotify, uint32_t waitMs, ProgressMonitor* monitor = nullptr);
+    void sockCloseNoLog(Closing how, uint32_t waitMs, ProgressMonitor* monitor = nullptr);
 
     // Receiving. What the read-until-match readers read ahead waits in the receive buffer (rumGetBuffer); the reads
     // that go to the carrier don't look there.
 
-    // Appends what comes first, at most this many bytes. May succeed with nothing.
+    // Appends what comes first, at most this many bytes.
     bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    // Receives until the output holds this many bytes.
-    bool receiveBytesAtLeast(size_t minSize, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                             LogBase& log);
+    // Receives until the output holds this many bytes, and none beyond.
+    bool receiveBytesUpTo(size_t size, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Replace the output by everything up to and with the marker.
     bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                              LogBase& log);
@@ -138,7 +141,6 @@ public:
     bool isTls() const;
     bool isListening() const { return m_listening; }
     bool isProxied() const { return m_proxied; }
-    bool closeNotifySeen() const { return m_closeNotifySeen; }
     bool isSocketInvalid() const;
     bool checkSocketExists(LogBase& log) const;
     void logConnectionType(LogBase& log) const;
@@ -147,37 +149,36 @@ public:
     void getHost(StringBuffer& out) const;
     int getPort() const { return m_port; }
     bool getPeerName(StringBuffer& address, int& port) const;
-    bool getSockName(StringBuffer& address, int& port) const;
+    bool getSockName(StringBuffer& address, int& port, LogBase& log) const;
     int64_t getSocketHandle() const;
     Ref<Carrier> top() const;
 
-    // Options. They stay with the object and hold for its later connections too.
+    // Options of the connection. The idle time-out and TCP_NODELAY stay for the object's next one, too.
     void setIdleTimeoutMs(uint32_t ms) { m_idleTimeoutMs = ms; }
     uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
     void setTcpNoDelay(bool on, LogBase& log);
-    void setKeepAlive(bool on, LogBase& log);
-    void setReuseAddr(bool on);
+    void setKeepAlive(bool on);
     void setSoRcvBuf(uint32_t size, LogBase& log);
     void setSoSndBuf(uint32_t size, LogBase& log);
-    void setBandwidthThrottleDown(uint32_t bytesPerSecond);
-    void setBandwidthThrottleUp(uint32_t bytesPerSecond);
+    void setBandwidthThrottleDown(int bytesPerSecond);
+    void setBandwidthThrottleUp(int bytesPerSecond);
     // How sending to the big storage services is paced (see the TCP socket).
     void setBulkSendBehavior(bool on, bool cloudHost);
 
-    // Measuring
-    enum class Side { receive, send };
+    // Measuring, while it is on
     void setPerfMonUpdates(bool on);
-    void beginPerformanceChunk(Side side);
-    void endPerformanceChunk(Side side, ProgressMonitor* monitor, LogBase& log);
-    void resetPerformanceMon(Side side);
-    uint64_t getBytesPerSecond(Side side) const;
+    void beginPerformanceChunk(PerformanceMon::Kind direction);
+    void endPerformanceChunk(PerformanceMon::Kind direction, ProgressMonitor* monitor);
+    void resetPerformanceMon(PerformanceMon::Kind direction);
+    uint64_t getBytesPerSecond(PerformanceMon::Kind direction) const;
 
     // TLS. Without it there is nothing to give.
     bool isServerCertVerified() const;
     // The server's own certificate; all that it sent are added to the store, if one is given.
     Ref<Certificate> getRemoteServerCerts(SystemCerts* store, LogBase& log) const;
     bool getSslSessionInfo(TlsSessionInfo& out) const;
-    Ref<Certificate> getMyCert(LogBase& log) const;
+    // What this side showed as a server.
+    Ref<Certificate> getMyCert() const;
     int getNumReceivedClientCerts() const;
     Ref<Certificate> getReceivedClientCert(int index, LogBase& log) const;
     int getNumSslAcceptableClientCAs() const;
@@ -206,21 +207,48 @@ private:
 
     private:
         Socket2& m_connection;
-        DataBuffer m_readAhead;
     };
 
+    using Reporter = std::function<void(const char*)>;
+
+    template <class Use>
+    void withTcp(Use use) const;
+    // The topmost carrier; without one the connection counts as closed.
+    Ref<Carrier> connectedTop(const SocketParams& io, LogBase& log) const;
+    Ref<SChannelQuarvel> tls() const;  // the same, where it is TLS
+    void setTop(Ref<Carrier> carrier);
+    Ref<Carrier> takeTop();
+    // False when the connection was closed meanwhile; the new carrier is then closed too.
+    bool replaceTop(const Ref<Carrier>& from, Ref<Carrier> to);
+
+    struct TlsStart {
+        bool withConnection;  // else on one that was used in plain
+        bool tls13;
+    };
+    bool connectAsSet(TextView host, int port, bool tls, const ConnectionSettings& settings, const SocketParams& io,
+                      LogBase& log);
+    bool connect2(TextView host, int port, bool tls, const ConnectionSettings& settings, const SocketParams& io,
+                  LogBase& log);
+    bool connectTcp(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    bool startTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, TlsStart start,
+                  const SocketParams& io, LogBase& log);
+    void rememberPeer(TextView host, int port);
+    bool sendPiece(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io,
+                   LogBase& log);
+    bool sendAll(_qvDataSource& source, SourceSend& send, PerformanceMon* performance, const Reporter& report,
+                 uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+
     QuarvelCritSec m_readLock, m_writeLock;  // in this order: write, read; none of them is held by closing
-    mutable QuarvelCritSec m_stackLock;      // of m_top and m_host, held for no wait
+    mutable QuarvelCritSec m_stackLock;      // of the carriers and the host, held for no wait
     DataBufferView m_received;               // has a lock of its own
     Ref<Carrier> m_top;
     StringBuffer m_host;
     int m_port = 0;
     std::atomic<uint32_t> m_idleTimeoutMs{30000};
     std::atomic<uint64_t> m_receivedCount{0};
-    std::atomic<bool> m_listening{false}, m_proxied{false}, m_closeNotifySeen{false};
-    bool m_tcpNoDelay = false;
+    std::atomic<bool> m_listening{false}, m_proxied{false}, m_serverSide{false};
+    std::atomic<bool> m_tcpNoDelay{false};
     Ref<const SharedCertChain> m_serverChain;
-    Ref<SystemCerts> m_serverCerts;
     _qvStringTable m_acceptableCaDns;
     Output m_output{*this};
     Source m_source{*this};

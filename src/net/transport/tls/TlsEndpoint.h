@@ -1,7 +1,8 @@
 #pragma once
 
+#include <atomic>
+
 #include "net/transport/Carrier.h"
-#include "net/transport/SocketParams.h"
 
 namespace quarvel {
 
@@ -9,10 +10,12 @@ namespace quarvel {
 // and does not know what carries them. What arrived beyond a count waits for the next read.
 //
 // One thread may read while another sends. Closing may come from any thread and wakes both; the carrier lives until
-// the last of them has left. Time-outs are in milliseconds: 0 waits for hours, rumNoWait looks once.
+// the last of them has left. Time-outs are those of Carrier.h.
 class TlsEndpoint {
 public:
-    explicit TlsEndpoint(Ref<Carrier> carrier = {}) : m_carrier(std::move(carrier)) {}
+    // The carrier may come with bytes that were read from it already.
+    explicit TlsEndpoint(Ref<Carrier> carrier, DataBuffer readAhead = {})
+        : m_carrier(std::move(carrier)), m_buffered(std::move(readAhead)), m_held(m_buffered.getSize()) {}
 
     // Appends exactly this many bytes. On failure the output holds what came.
     bool readNBytes(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
@@ -21,28 +24,33 @@ public:
     // Appends everything up to and with the next line feed.
     bool readLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    // Whether a read would find bytes now.
-    bool pollDataAvailable(const SocketParams& io, LogBase& log);
+    // Whether a read would find something now.
+    bool pollDataAvailable(const SocketParams& io, LogBase& log) { return waitReadable(pollOnce, io, log); }
     bool holdsReceived() const;
 
     // Sends all, or fails and tells how many went.
     bool sendBytes(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
                    LogBase& log);
 
+    // True also while bytes wait that a closed connection left.
     bool isConnected(LogBase& log);
     void setTcpNoDelay(bool on, LogBase& log);
-    // Closes the carrier, waiting at most this long for the peer, and forgets what was read ahead.
-    void closeEndpoint(uint32_t waitMs, LogBase& log, bool abortive = false);
+    // Closes the carrier, waiting at most this long for the peer.
+    bool closeEndpoint(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log);
 
     Ref<Carrier> carrier() const;
-    void setCarrier(Ref<Carrier> carrier);
-    // Takes the carrier out, still connected. Bytes read ahead are appended to the output: they are the next protocol's.
+    // Takes the carrier out, still connected. What was read ahead is appended to the output: it is for who comes next.
     Ref<Carrier> takeCarrier(DataBuffer& readAhead);
 
 private:
-    QuarvelCritSec m_lock;  // of the fields below, held for no wait
+    void take(size_t most, DataBuffer& out);
+    bool fill(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+
+    mutable QuarvelCritSec m_lock;  // of the carrier's reference, held for no wait
     Ref<Carrier> m_carrier;
-    DataBuffer m_buffered;
+    DataBuffer m_buffered;  // the reader's
+    size_t m_taken = 0;     // of these
+    std::atomic<size_t> m_held;
 };
 
 }  // namespace quarvel

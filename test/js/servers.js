@@ -1,0 +1,85 @@
+'use strict';
+
+// Programs that answer the module's classes. Methods run on the calling thread, so a server always is another process.
+// Each server listens on loopback and a free port, and ends with its test.
+
+const { spawn } = require('node:child_process');
+const net = require('node:net');
+const path = require('node:path');
+const { once } = require('node:events');
+const { setTimeout: sleep } = require('node:timers/promises');
+
+// test/data/certificates has what they show; its README tells who is who.
+const certificate = (name) => path.join(__dirname, '../data/certificates', name);
+
+async function freePort() {
+  const probe = net.createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address();
+  probe.close();
+  return port;
+}
+
+const accepts = (port) => new Promise((resolve) => {
+  const socket = net.connect(port, '127.0.0.1');
+  socket.on('connect', () => (socket.destroy(), resolve(true)));
+  socket.on('error', () => resolve(false));
+});
+
+// Starts a program: await startServer(t, 'nginx', (port) => ['-p', folder, …]). It is ready when it accepts a connection or,
+// where one too many would disturb it, when it has written what `ready` matches. `input` keeps its standard input open.
+async function startServer(t, program, args, { ready, input = false, cwd, env } = {}) {
+  const port = await freePort();
+  const child = spawn(program, args(port).map(String), {
+    cwd,
+    stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
+    detached: true,  // a group of its own, so that its helpers end with it
+    env: { ...process.env, LD_PRELOAD: '', ...env },  // other programs must not run under the sanitizer
+  });
+  let output = '', ended = false;
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
+  const exit = new Promise((resolve) => child.on('close', resolve).on('error', (error) => (output += error, resolve())))
+    .then(() => (ended = true));
+  const stop = async () => {
+    if (ended) return;
+    try { process.kill(-child.pid, 'SIGKILL'); } catch { /* it has just ended */ }
+    await exit;
+  };
+  t.after(stop);
+  for (const latest = Date.now() + 20000; !(ready ? ready.test(output) : await accepts(port)); await sleep(10)) {
+    if (ended || Date.now() > latest) throw new Error(`${program} does not listen: ${output}`);
+  }
+  return { port, child, stop, output: () => output };
+}
+
+// Starts a server that is written here: await serve(t, (data) => http.createServer(…), data). The function runs in a
+// process of its own, where it sees its argument (JSON) and the modules http, https, tls, net, fs, crypto and zlib. What it
+// passes to `tell` can be read from `told()`, and `said(count)` waits for that many.
+async function serve(t, make, data = null) {
+  const modules = ['http', 'https', 'tls', 'net', 'fs', 'crypto', 'zlib'];
+  const source = `${modules.map((name) => `const ${name} = require('node:${name}');`).join('')}
+    const tell = (value) => process.send({ value });
+    const server = (${make})(${JSON.stringify(data)});
+    server.listen(0, '127.0.0.1', () => process.send({ port: server.address().port }));
+    process.on('disconnect', () => process.exit());`;
+  const child = spawn(process.execPath, ['-e', source], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    env: { ...process.env, LD_PRELOAD: '' },
+  });
+  const values = [];
+  child.on('message', (message) => 'value' in message && values.push(message.value));
+  const stop = () => child.kill('SIGKILL');
+  t.after(stop);
+  const port = await new Promise((resolve, reject) => {
+    child.on('message', (message) => message.port && resolve(message.port));
+    child.on('close', () => reject(new Error('The server ended before it listened.')));
+  });
+  const said = async (count) => {
+    for (const latest = Date.now() + 20000; values.length < count; await sleep(5))
+      if (Date.now() > latest) throw new Error(`The server told ${values.length} things, not ${count}.`);
+    return values;
+  };
+  return { port, child, stop, told: () => values, said };
+}
+
+module.exports = { certificate, freePort, serve, startServer };
