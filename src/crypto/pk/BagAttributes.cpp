@@ -391,7 +391,7 @@ bool SafeBagAttributes::setByName(TextView name, TextView value, TextView encodi
         localKeyId.clear();
         if (value.empty() || (localKeyId.appendEncoded(value, encoding) && !localKeyId.isEmpty())) return true;
         localKeyId.clear();
-        return (log.LogError("Invalid data for the given encoding"), false);
+        return fail(log, "Invalid data for the given encoding");
     }
     if (!is("enhancedKeyUsage")) return false;
     removeOtherAttr(keyUsageOid);

@@ -116,7 +116,7 @@ bool openPkcs12(const Sealed& sealed, TextView password, DataBuffer& out, const 
             isDecrypted(sealed.data, out, how.cipherId != CipherId::arc4))
             return true;
     }
-    return (log.LogError("Password may be incorrect."), false);
+    return fail(log, "Password may be incorrect.");
 }
 
 bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password, DataBuffer& out, LogBase& log) {
@@ -129,7 +129,7 @@ bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password,
 
     const Asn1* parameters = sequenceAt(*sealed.algorithm, 1);
     if (!parameters || !octetsAt(*parameters, 0, how.salt) || !integerAt(*parameters, 1, how.rounds))
-        return (log.LogError("The parameters of the key's encryption are damaged."), false);
+        return fail(log, "The parameters of the key's encryption are damaged.");
     if (!areRoundsAllowed(how.rounds, log)) return false;
     if (isPkcs12) return openPkcs12(sealed, password, out, how, log);
 
@@ -137,7 +137,7 @@ bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password,
     const bool ok = scheme ? Pbes1Decrypt(password, scheme->hashName, scheme->cipherId, scheme->keyBits, how.salt,
                                           rounds, sealed.data, out, log)
                            : PBEWithMD5AndTripleDES_decrypt(false, password, how.salt, rounds, sealed.data, out, log);
-    return ok && (isDecrypted(sealed.data, out, true) || (log.LogError("Password may be incorrect."), false));
+    return ok && (isDecrypted(sealed.data, out, true) || fail(log, "Password may be incorrect."));
 }
 
 struct Pbes2 {
@@ -177,7 +177,7 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
     const Asn1* parameters = sequenceAt(*sealed.algorithm, 1);
     Pbes2 how;
     if (!parameters || !how.readKeyDerivation(*parameters, log) || !how.readCipher(*parameters))
-        return (log.LogError("The parameters of the key's encryption are damaged."), false);
+        return fail(log, "The parameters of the key's encryption are damaged.");
     if (!areRoundsAllowed(how.rounds, log)) return false;
 
     const Prf* prf = how.prfOid.isEmpty() ? prfs : findByOid(prfs, how.prfOid);
@@ -191,7 +191,7 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
     }
     protection.cipherName.setString(cipher->name);
     const uint32_t keySize = cipher->sizeIsFixed || !how.keySize ? cipher->keySize : how.keySize;
-    if (keySize > 128) return (log.LogError("The parameters of the key's encryption are damaged."), false);
+    if (keySize > 128) return fail(log, "The parameters of the key's encryption are damaged.");
     if (log.isVerbose()) {
         log.LogDataSb("cryptAlg", protection.cipherName);
         log.LogDataSb("prf", protection.prfName);
@@ -210,7 +210,7 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
             isDecrypted(sealed.data, out, true))
             return true;
     }
-    return (log.LogError("Password may be incorrect."), false);
+    return fail(log, "Password may be incorrect.");
 }
 
 // What to decrypt, and by which algorithm. The content of a CMS message has its type in front.
@@ -224,7 +224,7 @@ bool findSealed(const Asn1& root, Sealed& out, StringBuffer& algorithmOid) {
 bool open(const Asn1& root, TextView password, DataBuffer& out, Pkcs8Protection& protection, LogBase& log) {
     Sealed sealed;
     StringBuffer oid;
-    if (!findSealed(root, sealed, oid)) return (log.LogError("Invalid ASN.1 for PKCS8."), false);
+    if (!findSealed(root, sealed, oid)) return fail(log, "Invalid ASN.1 for PKCS8.");
     return oid.equals(pbes2Oid) ? openPbes2(sealed, password, out, protection, log)
                                 : openPbes1(sealed, oid, password, out, log);
 }
@@ -253,13 +253,13 @@ bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPubl
         log.LogHex("tag", root.tagNumber());
         return false;
     }
-    if (!root.numAsnParts()) return (log.LogError("Invalid ASN.1 for PKCS8."), false);
+    if (!root.numAsnParts()) return fail(log, "Invalid ASN.1 for PKCS8.");
     if (!isPkcs8Encrypted(root)) {
         if (log.isVerbose()) log.LogInfo("PKCS8 is not encrypted.");
         return key && key->loadAnyAsn(root, log);
     }
     bool ok = open(root, password, out, found, log);
-    if (ok && key && !key->loadAnyDer(out, log)) ok = (log.LogError("Password may be incorrect."), false);
+    if (ok && key && !key->loadAnyDer(out, log)) ok = fail(log, "Password may be incorrect.");
     if (!ok) out.secureClear();
     if (protection) *protection = std::move(found);
     return ok;

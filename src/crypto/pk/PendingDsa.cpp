@@ -18,5 +18,8 @@ bool dsa_key::toDsaKeyXml(bool, StringBuffer&, LogBase& log) const { return pend
 bool dsa_key::toDsaPkcs1PrivateKeyDer(DataBuffer&, LogBase& log) const { return pending(log); }
 bool dsa_key::toDsaPkcs8PrivateKeyDer(DataBuffer&, LogBase& log) const { return pending(log); }
 bool dsa_key::toDsaPkcs8PublicKeyDer(DataBuffer&, LogBase& log) const { return pending(log); }
+bool dsaVerifyDerSig(std::span<const uint8_t>, std::span<const uint8_t>, const dsa_key&, bool&, LogBase& log) {
+    return pending(log);
+}
 
 }  // namespace quarvel

@@ -38,16 +38,16 @@ void addBlocks(uint8_t* block, const uint8_t* addend, size_t size) {
 
 bool cipherSettings(TextView password, const Pkcs12Encryption& how, Pkcs12Password form, const _qvCrypt& cipher,
                     _qvSymSettings& settings, LogBase& log) {
-    if (how.rounds > maxPasswordRounds) return (log.LogError("Too many rounds for a password."), false);
+    if (how.rounds > maxPasswordRounds) return fail(log, "Too many rounds for a password.");
     settings.keyLength = how.keyBits;
     settings.rc2EffectiveKeyLength = how.keyBits;
     const size_t keySize = size_t(std::max(how.keyBits, 0)) / 8;
     if (!deriveKey_pfx(password, form, how.salt, Pkcs12KeyId::key, how.rounds, how.hashName, keySize, settings.key))
-        return (log.LogError("PKCS12 derive key failed."), false);
+        return fail(log, "PKCS12 derive key failed.");
     if (cipher.blockSize == 1) return true;
     SecretBytes iv;
     if (!deriveKey_pfx(password, form, how.salt, Pkcs12KeyId::iv, how.rounds, how.hashName, cipher.blockSize, iv))
-        return (log.LogError("PKCS12 derive IV failed."), false);
+        return fail(log, "PKCS12 derive IV failed.");
     settings.setIV(iv);
     return true;
 }
@@ -114,7 +114,7 @@ bool decryptPkcs12(const DataBuffer& encrypted, TextView password, DataBuffer& o
               cipher->decryptAll(settings, encrypted, plain, log);
     // Padding that is not valid stays in the text: then the password was wrong.
     if (ok && cipher->blockSize > 1 && plain.getSize() == encrypted.getSize())
-        ok = (log.LogError("Password may be incorrect."), false);
+        ok = fail(log, "Password may be incorrect.");
     if (!ok) plain.secureClear();
     out.takeDb(plain);
     return ok;

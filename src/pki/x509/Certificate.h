@@ -10,7 +10,7 @@ namespace quarvel {
 // A certificate in use: what it says, its private key where that is known, and the attributes that it came with.
 // Threads share it; its own lock guards all that can change.
 //
-// Texts and bytes are appended to the output, as is a name's text; `false` means that there is no such thing.
+// Texts replace the output, bytes are appended to it; `false` means that there is no such thing.
 class Certificate final : public RefCountedObject {
 public:
     static Ref<Certificate> createFromDer(std::span<const uint8_t> der, LogBase& log);
@@ -19,7 +19,7 @@ public:
     const Ref<const QuarvelX509>& x509() const { return m_x509; }
     bool getDer(DataBuffer& out) const { return (m_x509->getCertDer(out), true); }
     size_t getDerSize() const { return m_x509->der().size(); }
-    void toPem(StringBuffer& out) const;
+    void toPem(StringBuffer& out) const;  // appends
     void getSha1ThumbprintHex(XString& out, LogBase& log) const;
 
     // Names, with those of their attributes or as values alone, and single attributes ("CN", "2.5.4.97")
@@ -46,7 +46,7 @@ public:
     void getRfc822Name(XString& out) const;  // the first of them
     bool getOcspUrl(StringBuffer& out, LogBase& log) const;
     bool getCrlDistPointUrl(StringBuffer& out, LogBase& log) const;
-    // Members for a JSON object, without its braces
+    // Appends members for a JSON object, without its braces.
     void cert_appendDescriptiveJson(StringBuffer& out, LogBase& log) const;
 
     // The public key
@@ -57,6 +57,8 @@ public:
 
     // The private key. One that belongs to another certificate is refused.
     bool setPrivateKey(const _qvPublicKey& key, LogBase& log);
+    // What the same certificate came with elsewhere: its key, or the way to one, where none is known here.
+    void takeKeyFrom(const Certificate& other, LogBase& log);
     bool hasPrivateKey(LogBase& log) const;
     // With a flag for a key that exists and stays where it is.
     bool getPrivateKeyDer(DataBuffer& out, bool* notExportable, LogBase& log) const;

@@ -58,6 +58,9 @@ void dnStripAttributeNames(TextView text, StringBuffer& out);
 bool dnNormalize(TextView text, StringBuffer& out, LogBase& log);
 void dnNormalize(const DistinguishedName& name, StringBuffer& out);
 
+// "CN" for 2.5.4.3; what has no short name stays dotted.
+TextView dnAttributeName(const StringBuffer& oid);
+
 // One part of a name in DER as XML, a `set`, in the same text form. Appends.
 bool appendRdnToDn(ClsXml& set, StringBuffer& out, LogBase& log);
 

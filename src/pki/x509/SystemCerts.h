@@ -1,11 +1,7 @@
 #pragma once
 
-#include <string>
-#include <unordered_map>
-#include <vector>
-
 #include "core/PtrArray.h"
-#include "pki/x509/Certificate.h"
+#include "pki/x509/CertificateIndex.h"
 
 namespace quarvel {
 
@@ -16,13 +12,15 @@ class ClsXmlCertVault;
 // and what is found there joins the store. Certificates with one subject, renewed or cross-signed, live side by side.
 class SystemCerts final : public RefCountedObject {
 public:
+    using List = CertificateIndex::List;
+
     // A certificate that is there already stays, and takes the private key that it lacked.
     bool addCertificate(Ref<Certificate> certificate, LogBase& log);
     bool addCertDer(std::span<const uint8_t> der, LogBase& log);
     bool addCertVault(CertMgr& vault, LogBase& log);
     bool addPfxSource(const DataBuffer& pfx, TextView password, Ref<Certificate>* primary, LogBase& log);
     bool mergeSysCerts(SystemCerts& other, LogBase& log);
-    std::vector<Ref<Certificate>> certificates() const;
+    List certificates() const;
 
     // Serial numbers are hexadecimal, of either case, with or without a leading "00". The issuer's whole name may be
     // empty.
@@ -32,28 +30,35 @@ public:
     enum class MailRole { signer, recipient };                      // a signer needs a private key
     Ref<Certificate> findByEmailAddr(TextView address, MailRole role, LogBase& log);
 
-    // Everyone who may have issued it: right name, no other key identifier, an authority. Valid ones go first. Whether
-    // one has, its signature tells.
-    std::vector<Ref<Certificate>> issuerCandidates(const QuarvelX509& x509, LogBase& log);
+    // Everyone who may have issued it: the right name, no other key identifier, an authority. Valid ones go first, and
+    // among them roots. Whether one has, its signature tells.
+    List issuerCandidates(const QuarvelX509& x509, LogBase& log);
     // Whose key verifies the signature; none for a self-issued certificate.
     Ref<Certificate> sysCertsFindIssuer(const Certificate& certificate, LogBase& log);
-    // The certificate first, its issuer next, and so on. It ends where no issuer is found, and never in a circle.
+    // The certificate first, its issuer next, and so on, up to a root if there is a way. Never a circle.
     bool buildCertChain(Ref<Certificate> certificate, bool includeRoot, ExtPtrArrayRc<Certificate>& chain,
                         bool& reachesRoot, LogBase& log);
 
+    // False for a key that was found but stays where it is; then the flag says so.
     struct FoundKey {
         DataBuffer privateKeyDer, certificateDer;
-        bool notExportable = false;  // the certificate was found, but its key stays where it is
+        bool notExportable = false;
     };
     bool findPrivateKey(TextView serial, TextView issuerCN, TextView issuerDN, FoundKey& out, LogBase& log);
     bool findPrivateKeyBySubjectKeyId(TextView base64, FoundKey& out, LogBase& log);
 
 private:
-    using Index = std::unordered_multimap<std::string, size_t>;
+    List findAll(CertificateIndex::Key key, const std::string& value, LogBase& log);
+    List findOwn(CertificateIndex::Key key, const std::string& value) const;
+    Ref<Certificate> keep(Ref<Certificate> found);
 
-    std::vector<Ref<Certificate>> m_certs;
-    Index m_byDigest, m_bySubject, m_byKeyId, m_byEmail, m_bySerial;
+    CertificateIndex m_certs;
 };
+
+// Whether each certificate was issued by the next one, and the last one, if it is a root, by itself. In a chain without
+// a root the last one stays unchecked.
+enum class ExpiredLinks { allowed, refused };
+bool verifyCertChain(const CertificateIndex::List& chain, ExpiredLinks expired, LogBase& log);
 
 // The base of every class that has a store.
 class SystemCertsHolder {

@@ -9,7 +9,7 @@
 
 namespace quarvel {
 
-class _qvPublicKey;
+class DerReader;
 
 // What a certificate says. It is read once and never changes, so threads share it without a lock, and the bytes that it
 // was read from are kept as they came.
@@ -72,12 +72,15 @@ public:
 
 private:
     struct Extension {
-        StringBuffer oid;
-        bool critical;
+        std::string_view oid;  // its octets
         Bytes value;
     };
     QuarvelX509() = default;
-    bool load(Bytes der, LogBase& log);
+    bool load(LogBase& log);
+    bool readNames(DerReader& in, LogBase& log);
+    bool readExtensions(DerReader list);
+    void readBasicConstraints();
+    void readAlternativeNames();
 
     // All of these point into the first one.
     DataBuffer m_der;

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "pki/x509/Certificate.h"
+
+namespace quarvel {
+
+// Certificates in the order in which they came, each once, found by what they say. It has no lock: its owner has.
+class CertificateIndex {
+public:
+    enum class Key : char { subject = 's', keyId = 'k', email = 'e', serial = 'n' };
+    using List = std::vector<Ref<Certificate>>;
+
+    // Gives the one that is there when the same certificate was added before.
+    Ref<Certificate> add(Ref<Certificate> certificate);
+    const List& all() const { return m_all; }
+
+    // Keys are texts as the functions below make them.
+    void find(Key key, const std::string& value, List& out) const;  // appends
+    bool contains(const QuarvelX509& x509) const { return place(x509) != none; }
+
+    static std::string subjectKey(const DistinguishedName& name);
+    static std::string serialKey(TextView hexadecimal);  // without letter case and one leading "00"
+    static std::string emailKey(TextView address);
+
+private:
+    static constexpr size_t none = size_t(-1);
+
+    size_t place(const QuarvelX509& x509) const;
+    void note(Key key, const std::string& value) { m_places.emplace(char(key) + value, m_all.size()); }
+
+    List m_all;
+    std::unordered_multimap<std::string, size_t> m_places;
+};
+
+}  // namespace quarvel

@@ -1,0 +1,123 @@
+// Who issued a certificate, and the way up to a root.
+
+#include <algorithm>
+
+#include "core/LogBase.h"
+#include "pki/x509/SystemCerts.h"
+
+namespace quarvel {
+
+namespace {
+
+using List = SystemCerts::List;
+
+// Looks for a way from a certificate to a root. Authorities that renew or cross-sign their certificates leave several
+// ways, of which some end nowhere.
+class PathFinder {
+public:
+    PathFinder(SystemCerts& store, LogBase& log) : m_store(store), m_log(log) {}
+
+    // Leaves the longest way when none reaches a root.
+    bool extend(List& path) {
+        if (path.back()->isIssuerSelf()) return true;
+        List longest = path;
+        for (const auto& issuer : m_store.issuerCandidates(*path.back()->x509(), m_log)) {
+            if (m_checksLeft == 0 || path.size() >= maxLength) break;
+            const bool known = std::ranges::any_of(path, [&](auto& each) { return isSameKeyHolder(*each, *issuer); });
+            if (known || !allowsPath(*issuer, path) || !hasIssued(*issuer, *path.back())) continue;
+            List next = path;
+            next.push_back(issuer);
+            const bool reachesRoot = extend(next);
+            if (reachesRoot || next.size() > longest.size()) longest = std::move(next);
+            if (reachesRoot) return (path = std::move(longest), true);
+        }
+        path = std::move(longest);
+        return false;
+    }
+
+private:
+    static constexpr size_t maxLength = 20;
+
+    // A circle comes back to a name with its key, though maybe in another certificate.
+    static bool isSameKeyHolder(const Certificate& a, const Certificate& b) {
+        return std::ranges::equal(a.x509()->subjectPublicKeyInfo(), b.x509()->subjectPublicKeyInfo()) &&
+               sameName(a.x509()->subject(), b.x509()->subject());
+    }
+    // An authority may say how many others stand below it, not counting those that it renewed itself.
+    static bool allowsPath(const Certificate& issuer, const List& path) {
+        const int allowed = issuer.x509()->pathLength();
+        const auto below =
+            std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
+        return allowed < 0 || below <= allowed;
+    }
+    bool hasIssued(const Certificate& issuer, const Certificate& certificate) {
+        LogNull quiet;
+        --m_checksLeft;
+        return certificate.x509()->verifyCertSignature(*issuer.x509(), quiet);
+    }
+
+    SystemCerts& m_store;
+    LogBase& m_log;
+    int m_checksLeft = 100;  // a message may bring many certificates with one name
+};
+
+}  // namespace
+
+List SystemCerts::issuerCandidates(const QuarvelX509& x509, LogBase& log) {
+    List found = findAll(CertificateIndex::Key::subject, CertificateIndex::subjectKey(x509.issuer()), log);
+    std::erase_if(found, [&](auto& each) {
+        const QuarvelX509& candidate = *each->x509();
+        return &candidate == &x509 || !candidate.isCa(candidate.isIssuerSelf()) || !x509.isIssuedBy(candidate, log);
+    });
+    const auto rank = [&](const Ref<Certificate>& each) {
+        return 2 * each->x509()->isExpired(log) + !each->isIssuerSelf();
+    };
+    std::ranges::stable_sort(found, {}, rank);
+    return found;
+}
+
+Ref<Certificate> SystemCerts::sysCertsFindIssuer(const Certificate& certificate, LogBase& log) {
+    if (certificate.isIssuerSelf()) return nullptr;
+    LogNull quiet;
+    for (const auto& issuer : issuerCandidates(*certificate.x509(), log))
+        if (certificate.x509()->verifyCertSignature(*issuer->x509(), quiet)) return keep(issuer);
+    return nullptr;
+}
+
+bool SystemCerts::buildCertChain(Ref<Certificate> certificate, bool includeRoot, ExtPtrArrayRc<Certificate>& chain,
+                                 bool& reachesRoot, LogBase& log) {
+    LogContextExitor context(log, "buildCertChain");
+    chain.removeAll();
+    reachesRoot = false;
+    if (!certificate) return false;
+    List path{std::move(certificate)};
+    reachesRoot = PathFinder(*this, log).extend(path);
+    if (reachesRoot && !includeRoot && path.size() > 1) path.pop_back();
+    for (const auto& each : path) chain.appendRefCounted(&each == &path.front() ? each : keep(each));
+    return true;
+}
+
+bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
+    LogContextExitor context(log, "verifyCertChain");
+    const auto refuse = [&](const Certificate& certificate, const char* why) {
+        XString subject;
+        certificate.getSubjectDN(subject, log);
+        log.LogDataX("subject", subject);
+        return fail(log, why);
+    };
+    if (chain.empty()) return fail(log, "The certificate chain is empty.");
+    for (size_t i = 0; i < chain.size(); ++i) {
+        const QuarvelX509& x509 = *chain[i]->x509();
+        if (expired == ExpiredLinks::refused && x509.isExpired(log))
+            return refuse(*chain[i], "The certificate is expired, or not valid yet.");
+        const bool isLast = i + 1 == chain.size();
+        if (isLast && !x509.isIssuerSelf()) break;
+        const QuarvelX509& issuer = isLast ? x509 : *chain[i + 1]->x509();
+        if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isIssuerSelf())))
+            return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
+        if (!x509.verifyCertSignature(issuer, log)) return refuse(*chain[i], "The certificate's signature is wrong.");
+    }
+    return true;
+}
+
+}  // namespace quarvel

@@ -1,0 +1,172 @@
+#include "pki/x509/SystemCerts.h"
+
+#include <algorithm>
+
+#include "core/LogBase.h"
+#include "pki/x509/CertMgr.h"
+#include "pki/x509/TrustedRootList.h"
+
+namespace quarvel {
+
+namespace {
+
+using List = SystemCerts::List;
+using Key = CertificateIndex::Key;
+
+bool isValidNow(const Certificate& certificate) {
+    LogNull log;
+    return !certificate.x509()->isExpired(log);
+}
+
+Ref<Certificate> firstValid(const List& found) {
+    const auto valid = std::ranges::find_if(found, [](auto& each) { return isValidNow(*each); });
+    return valid != found.end() ? *valid : found.empty() ? nullptr : found.front();
+}
+
+}  // namespace
+
+bool SystemCerts::addCertificate(Ref<Certificate> certificate, LogBase& log) {
+    if (!certificate) return false;
+    Ref<Certificate> there;
+    {
+        CritSecExitor lock(*this);
+        there = m_certs.add(certificate);
+    }
+    there->takeKeyFrom(*certificate, log);
+    return true;
+}
+
+bool SystemCerts::addCertDer(std::span<const uint8_t> der, LogBase& log) {
+    return addCertificate(Certificate::createFromDer(der, log), log);
+}
+
+bool SystemCerts::addCertVault(CertMgr& vault, LogBase& log) {
+    for (auto& certificate : vault.certificates()) addCertificate(certificate, log);
+    return true;
+}
+
+// Of the other store only the list is taken under its lock, so the two locks are never held at once.
+bool SystemCerts::mergeSysCerts(SystemCerts& other, LogBase& log) {
+    if (this == &other) return true;
+    for (auto& certificate : other.certificates()) addCertificate(certificate, log);
+    return true;
+}
+
+List SystemCerts::certificates() const {
+    CritSecExitor lock(*this);
+    return m_certs.all();
+}
+
+// Searches
+
+List SystemCerts::findOwn(Key key, const std::string& value) const {
+    CritSecExitor lock(*this);
+    List found;
+    m_certs.find(key, value, found);
+    return found;
+}
+
+List SystemCerts::findAll(Key key, const std::string& value, LogBase& log) {
+    List roots, found = findOwn(key, value);
+    findTrustedRoots(key, value, roots);
+    systemRoots(log).find(key, value, roots);
+    for (const auto& root : roots)
+        if (std::ranges::none_of(found, [&](auto& each) { return each->x509() == root->x509(); }))
+            found.push_back(Certificate::createFromX509(root->x509()));
+    return found;
+}
+
+Ref<Certificate> SystemCerts::keep(Ref<Certificate> found) {
+    if (!found) return nullptr;
+    CritSecExitor lock(*this);
+    return m_certs.add(std::move(found));
+}
+
+namespace {
+
+// By the issuer's whole name where it is known, else by its common name.
+bool hasIssuer(const QuarvelX509& x509, TextView issuerCN, const std::string& issuerKey) {
+    if (!issuerKey.empty()) return CertificateIndex::subjectKey(x509.issuer()) == issuerKey;
+    StringBuffer name;
+    x509.issuer().getPart("CN", name);
+    return issuerCN.empty() || name.equalsNoCase(issuerCN);
+}
+
+void keepIssuedBy(TextView issuerCN, TextView issuerDN, List& found) {
+    LogNull log;
+    StringBuffer key;
+    if (!issuerDN.empty()) dnNormalize(issuerDN, key, log);
+    const std::string issuerKey(key.view());
+    std::erase_if(found, [&](auto& each) { return !hasIssuer(*each->x509(), issuerCN, issuerKey); });
+}
+
+}  // namespace
+
+Ref<Certificate> SystemCerts::findX509(TextView serial, TextView issuerCN, TextView issuerDN, LogBase& log) {
+    List found = findAll(Key::serial, CertificateIndex::serialKey(serial), log);
+    keepIssuedBy(issuerCN, issuerDN, found);
+    return keep(firstValid(found));
+}
+
+Ref<Certificate> SystemCerts::findBySubjectKeyId(TextView base64, LogBase& log) {
+    return keep(firstValid(findAll(Key::keyId, std::string(base64.view()), log)));
+}
+
+Ref<Certificate> SystemCerts::findBySubjectDN(TextView name, LogBase& log) {
+    StringBuffer key;
+    if (!dnNormalize(name, key, log)) return nullptr;
+    return keep(firstValid(findAll(Key::subject, std::string(key.view()), log)));
+}
+
+Ref<Certificate> SystemCerts::findByEmailAddr(TextView address, MailRole role, LogBase& log) {
+    LogContextExitor context(log, "findByEmailAddr");
+    LogNull quiet;
+    List found = findOwn(Key::email, CertificateIndex::emailKey(address));
+    if (role == MailRole::signer) std::erase_if(found, [&](auto& each) { return !each->hasPrivateKey(quiet); });
+    return firstValid(found);
+}
+
+// Keys
+
+namespace {
+
+bool takeFirstKey(const List& found, SystemCerts::FoundKey& out, LogBase& log) {
+    out.privateKeyDer.secureClear();
+    out.certificateDer.clear();
+    out.notExportable = false;
+    for (const auto& each : found) {
+        bool staysWhereItIs = false;
+        if (each->getPrivateKeyDer(out.privateKeyDer, &staysWhereItIs, log)) {
+            out.notExportable = false;
+            return each->getDer(out.certificateDer);
+        }
+        out.notExportable |= staysWhereItIs;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool SystemCerts::findPrivateKey(TextView serial, TextView issuerCN, TextView issuerDN, FoundKey& out, LogBase& log) {
+    List found = findOwn(Key::serial, CertificateIndex::serialKey(serial));
+    keepIssuedBy(issuerCN, issuerDN, found);
+    return takeFirstKey(found, out, log);
+}
+
+bool SystemCerts::findPrivateKeyBySubjectKeyId(TextView base64, FoundKey& out, LogBase& log) {
+    return takeFirstKey(findOwn(Key::keyId, std::string(base64.view())), out, log);
+}
+
+// The holder
+
+void SystemCertsHolder::setSystemCerts(Ref<SystemCerts> store) {
+    if (!store) return;
+    CritSecExitor lock(m_lock);
+    std::swap(m_certs, store);
+}
+
+bool SystemCertsHolder::mergeSysCerts(SystemCertsHolder& other, LogBase& log) {
+    return getSystemCerts()->mergeSysCerts(*other.getSystemCerts(), log);
+}
+
+}  // namespace quarvel
