@@ -166,7 +166,8 @@ void refold(StringBuffer& value) {
 }
 
 bool isSecretField(std::string_view name) {
-    return equalIgnoringCase(name, "cookie") || equalIgnoringCase(name, "set-cookie");
+    return equalIgnoringCase(name, "cookie") || equalIgnoringCase(name, "set-cookie") ||
+           equalIgnoringCase(name, "set-cookie2") || equalIgnoringCase(name, "x-amz-security-token");
 }
 bool isCredentialField(std::string_view name) {
     return equalIgnoringCase(name, "authorization") || equalIgnoringCase(name, "proxy-authorization");

@@ -109,11 +109,9 @@ std::string withoutDotSegments(std::string_view path) {
 bool hasScheme(std::string_view link) {
     size_t end = link.find_first_of(":/?#");
     if (end == 0 || end == link.npos || link[end] != ':') return false;
-    return std::all_of(link.begin(), link.begin() + end, [first = true](char c) mutable {
-        bool letter = asciiLower(uint8_t(c)) >= 'a' && asciiLower(uint8_t(c)) <= 'z';
-        return std::exchange(first, false) ? letter
-                                           : letter || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
-    });
+    return isLetter(uint8_t(link[0])) && std::all_of(link.begin(), link.begin() + end, [](char c) {
+               return isAlnum(uint8_t(c)) || c == '+' || c == '-' || c == '.';
+           });
 }
 
 bool isIpv4(std::string_view host) {
@@ -150,6 +148,29 @@ size_t registeredLabels(const std::vector<std::string_view>& labels) {
 
 }  // namespace
 
+std::string QuarvelUrl::forLog(TextView url) {
+    static constexpr auto secrets = std::to_array<std::string_view>(
+        {"x-amz-signature", "x-amz-security-token", "signature", "sig", "access_token", "oauth_signature"});
+    std::string_view rest = url;
+    auto scheme = cutScheme(rest).prefix;
+    size_t at = rest.substr(0, authorityEnd(rest)).rfind('@');
+    if (at != rest.npos) rest.remove_prefix(at + 1);
+    std::string out(url.view().substr(0, scheme.size()));
+    for (size_t start = 0; start < rest.size();) {
+        size_t end = std::min(rest.find_first_of("?&", start), rest.size());
+        auto piece = rest.substr(start, end - start);
+        size_t equals = piece.find('=');
+        std::string name(piece.substr(0, equals));
+        for (char& c : name) c = char(asciiLower(uint8_t(c)));
+        out += start && equals != piece.npos && isOneOf(name, secrets)
+                   ? std::string(piece.substr(0, equals + 1)) + "***"
+                   : std::string(piece);
+        if (end < rest.size()) out += rest[end];
+        start = end + 1;
+    }
+    return out;
+}
+
 bool UrlObject::urlObject_loadUrl(TextView text, LogBase& log) {
     LogContextExitor context(log, "urlObject_loadUrl");
     StringBuffer loaded(text);
@@ -166,7 +187,7 @@ bool UrlObject::urlObject_loadUrl(TextView text, LogBase& log) {
     if (at != rest.npos) url.removeChunk(size_t(rest.data() - url.getString()), at + 1);
     if (host.isEmpty()) {
         log.LogError("No domain in URL");
-        log.LogDataSb("url", url);
+        log.LogData("url", QuarvelUrl::forLog(url));
         return false;
     }
     if (path.isEmpty()) path.setString("/");
@@ -306,7 +327,7 @@ bool QuarvelUrl::getPathFromUrl(TextView text, StringBuffer& out) {
 }
 
 bool QuarvelUrl::hasNoLetters(TextView text) {
-    return std::none_of(text.begin(), text.end(), [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; });
+    return std::none_of(text.begin(), text.end(), [](char c) { return isLetter(uint8_t(c)); });
 }
 
 }  // namespace quarvel

@@ -43,6 +43,8 @@ public:
     static bool getHostFromUrl(TextView url, StringBuffer& out);
     static bool getPathFromUrl(TextView url, StringBuffer& out);
     static bool hasNoLetters(TextView text);
+    // As logs may show it: without login and password, and without the values that sign a URL or open a door.
+    static std::string forLog(TextView url);
 };
 
 }  // namespace quarvel

@@ -63,6 +63,12 @@ TEST(Url, TextKeepsNoCredentials) {
     }
 }
 
+TEST(Url, LogsShowNoSecrets) {
+    EXPECT_EQ(QuarvelUrl::forLog("https://joe:pw@h/p?a=1&X-Amz-Signature=abc&b=2&sig=x%3D"),
+              "https://h/p?a=1&X-Amz-Signature=***&b=2&sig=***");
+    EXPECT_EQ(QuarvelUrl::forLog("h/sig=1?sigma=2"), "h/sig=1?sigma=2");
+}
+
 // RFC 3986, 5.4
 TEST(Url, LinksAreResolved) {
     const std::pair<const char*, const char*> cases[] = {

@@ -15,6 +15,9 @@ bool Rsa2::rsaKeyFromFactors(const mp_int&, const mp_int&, const mp_int&, const 
 }
 bool Rsa2::rsaSshFingerprint(const rsa_key&, StringBuffer&) { return false; }
 bool Rsa2::rsa_unsign(Bytes, const rsa_key&, RsaHalf, DataBuffer&, LogBase& log) { return pending(log); }
+bool Rsa2::padAndSignHash(Bytes, const rsa_key&, RsaHalf, DataBuffer&, const RsaSignature&, LogBase& log) {
+    return pending(log);
+}
 bool Rsa2::verifyRsaPss(Bytes, Bytes, const rsa_key&, int, int, LogBase& log) { return pending(log); }
 bool Rsa2::verifyHash(Bytes, Bytes, const rsa_key&, RsaHalf, bool&, const RsaSignature&, LogBase& log) {
     return pending(log);

@@ -17,11 +17,6 @@ class QuarvelSysTime;
 // them. Items may have a date on which they expire, and an ETag. Several objects and programs may share a root.
 class DiskCache final : public RefCountedObject {
 public:
-    struct Places {
-        std::vector<std::string> roots;
-        int level = 0;  // of numbered folders, 0 to 2
-        bool lockFiles = true;
-    };
     struct Item {
         DataBuffer bytes;
         double expires = 0;  // days since 1899-12-30, local time; 0: never
@@ -33,21 +28,21 @@ public:
     // A time without a year never comes.
     static double expiryOf(const QuarvelSysTime& time);
 
-    void addRoot(TextView path);
+    void addRoot(TextView path);  // unless it is there
     void clearRoots();
     bool getRoot(int index, StringBuffer& out, LogBase& log) const;
     int getNumRoots() const;
     int getLevel() const;
     void setLevel(int level);
-    void setLockFiles(bool lock);
 
     // Where an item is, or would be.
     bool getCacheFilePath(TextView key, StringBuffer& out, LogBase& log) const;
     bool isCached(TextView key, LogBase& log) const;
     // A missing item fails without a message.
     bool readCacheFile(TextView key, Item& out, LogBase& log) const;
-    // Expiry and ETag alone.
-    bool readCacheHeader(TextView key, Item& out, LogBase& log) const;
+    // Expiry and ETag alone, for who asks for one of them.
+    enum class HeaderPart { etag = 2, expiry = 3 };
+    bool readCacheHeader(TextView key, HeaderPart part, Item& out, LogBase& log) const;
     bool saveToCache(TextView key, double expires, TextView etag, std::span<const uint8_t> bytes, LogBase& log) const;
     bool updateCacheFileExpiration(TextView key, double expires, LogBase& log) const;
     bool deleteItem(TextView key, LogBase& log) const;
@@ -58,6 +53,13 @@ public:
     int deleteOlder(const QuarvelSysTime& than, LogBase& log) const;
 
 private:
+    struct Places {
+        std::vector<std::string> roots;  // with a "/" at the end
+        int level = 0;                   // of numbered folders, 0 to 2
+    };
+    using Wanted = std::function<bool(const std::string& path, int64_t modified)>;
+    int deleteFiles(const Wanted& wanted, LogBase& log) const;
+
     Guarded<Places> m_places;
 };
 

@@ -25,15 +25,19 @@ struct OAuth1Params {
     StringBuffer authorizationParams;  // of an Authorization field, behind the word "OAuth"
     StringBuffer generatedUrl;         // without the signature
 
-    // As many random bytes, in hexadecimal.
+    // As many bytes that nobody can guess, in hexadecimal.
     bool genNonce(int numBytes, LogBase& log);
     bool genTimestamp();
-    // Signs what is there; the nonce and the timestamp are the caller's.
+    // Signs what is there; the nonce and the timestamp are the caller's. On failure the outputs are empty.
     bool oauth1_generate(LogBase& log);
 
-    // The text that is signed, of encoded parameters in their order, and its signature in base64.
-    static void makeBaseString(TextView method, TextView url, TextView normalized, StringBuffer& out);
-    bool signBaseString(TextView text, TextView method, StringBuffer& out, LogBase& log);
+    // The steps, for who writes a header of another form. Parameters are percent-encoded, then sorted.
+    static void encodeAndSort(std::vector<StringPair>& params);
+    static void joinParams(const std::vector<StringPair>& params, StringBuffer& out);
+    // Fills baseString from the method and the URL.
+    void makeBaseString(TextView normalized, LogBase& log);
+    // Fills signature, and hmacKey where there is one. The log calls the RSA methods by this name.
+    bool signBaseString(const char* rsaName, LogBase& log);
 };
 
 }  // namespace quarvel

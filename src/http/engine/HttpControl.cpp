@@ -1,0 +1,104 @@
+#include "http/engine/HttpControl.h"
+
+#include "core/LogBase.h"
+#include "text/UrlObject.h"
+
+namespace quarvel {
+
+HttpControl::HttpControl() : memoryCookies(makeRef<MemoryCookies>()), cache(makeRef<DiskCache>()) {
+    LogNull log;
+    defaultHeaders.m_control.m_httpMode = true;
+    defaultHeaders.replaceMimeFieldUtf8("Accept", "*/*", log);
+}
+
+bool HttpControl::getPassword(XString& out, LogBase& log) const {
+    out.clear();
+    out.setSecure(true);
+    return m_password.isEmpty() || m_password.getSecString(m_key, out, log);
+}
+
+void HttpControl::setPassword(TextView password, LogBase& log) {
+    if (password.empty())
+        m_password.secureClear();
+    else
+        m_password.setSecString(m_key, password, log);
+}
+
+void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
+    if (url.login.isEmpty() && url.password.isEmpty()) return;
+    if (!url.login.isEmpty()) login.setFromUtf8(url.login);
+    if (!url.password.isEmpty()) setPassword(url.password, log);
+    loginHost = url.host;
+}
+
+void HttpControl::setMimicFireFox(bool mimic) {
+    LogNull log;
+    const auto set = [&](const char* name, const char* value) {
+        defaultHeaders.replaceMimeFieldUtf8(name, value, log);
+    };
+    const auto add = [&](const char* name, const char* value) {
+        if (!defaultHeaders.hasField(name)) set(name, value);
+    };
+    if (!mimic) {
+        if (mimicsFireFox()) m_mimic = Mimic::none;
+        defaultHeaders.removeMimeField("User-Agent", true);
+        return;
+    }
+    m_mimic = Mimic::fireFox;
+    set("User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0");
+    set("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,*/*;q=0.8");
+    add("Accept-Language", "en-US,en;q=0.5");
+    add("Connection", "keep-alive");
+    add("Upgrade-Insecure-Requests", "1");
+}
+
+void HttpControl::setMimicIE(bool mimic) {
+    LogNull log;
+    const auto set = [&](const char* name, const char* value) {
+        defaultHeaders.replaceMimeFieldUtf8(name, value, log);
+    };
+    const auto add = [&](const char* name, const char* value) {
+        if (!defaultHeaders.hasField(name)) set(name, value);
+    };
+    if (!mimic) {
+        if (mimicsIE()) m_mimic = Mimic::none;
+        defaultHeaders.removeMimeField("User-Agent", true);
+        return;
+    }
+    m_mimic = Mimic::ie;
+    add("Connection", "keep-alive");
+    add("DNT", "1");
+    add("Upgrade-Insecure-Requests", "1");
+    set("User-Agent",
+        "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/92.0.4515.159 "
+        "Safari/537.36 Edg/92.0.902.84");
+    set("Accept",
+        "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,image/apng,*/*;q=0.8,"
+        "application/signed-exchange;v=b3;q=0.9");
+    allowGzip = true;
+    add("Accept-Encoding", "gzip, deflate");
+    add("Accept-Language", "en-US,en;q=0.9");
+}
+
+void HttpControl::logHttpOptions(LogBase& log) const {
+    LogContextExitor context(log, "HttpOptions");
+    log.LogDataLong("AddHostHeader", addHostHeader);
+    log.LogDataLong("AllowCookieResponseCaching", allowCookieResponseCaching);
+    log.LogDataLong("AllowGzip", allowGzip);
+    log.LogDataSb("CookieDir", cookieDir);
+    log.LogDataLong("FollowRedirects", followRedirects);
+    log.LogDataX("Login", login);
+    log.LogDataX("LoginDomain", loginDomain);
+    log.LogDataSb("AuthMethod", authMethod);
+    log.LogDataInt64("MaxResponseSize", int64_t(maxResponseSize));
+    log.LogDataUint32("MaxUrlLen", maxUrlLen);
+    log.LogDataUint32("ReadTimeoutMs", readTimeoutMs);
+    log.LogDataSb("RequiredContentType", requiredContentType);
+    log.LogDataInt64("ResumePoint", int64_t(resumePoint));
+    log.LogDataLong("SaveCookies", saveCookies);
+    log.LogDataLong("SendCookies", sendCookies);
+    log.LogDataUint32("UnavailableRetryCount", unavailableRetryCount);
+    log.LogDataUint32("UnavailableRetryWaitMs", unavailableRetryWaitMs);
+}
+
+}  // namespace quarvel
