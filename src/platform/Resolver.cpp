@@ -2,9 +2,11 @@
 
 #include <netdb.h>
 #include <netinet/in.h>
+#include <resolv.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/NetworkSocket.h"
@@ -56,6 +58,31 @@ int resolveHost(const std::string& name, AddressFamily family, ResolvedHost& out
     }
     ::freeaddrinfo(list);
     return out.addresses.empty() ? noNameData : 0;
+}
+
+NetworkAddress dnsServer;
+
+uint32_t queryDns(const std::string& name, DnsRecord type, std::vector<uint8_t>& answer) {
+    struct __res_state state {};
+    if (::res_ninit(&state) != 0) return dnsServerFailed;
+    if (dnsServer.port) {
+        sockaddr_in& server = state.nsaddr_list[0];
+        server = {};
+        server.sin_family = AF_INET;
+        server.sin_port = htons(dnsServer.port);
+        std::memcpy(&server.sin_addr, dnsServer.bytes.data(), 4);
+        state.nscount = 1;
+    }
+    answer.resize(65536);
+    const int size = ::res_nquery(&state, name.c_str(), C_IN, int(type), answer.data(), int(answer.size()));
+    const int error = state.res_h_errno;
+    ::res_nclose(&state);
+    answer.resize(size > 0 ? std::min(size_t(size), answer.size()) : 0);
+    if (size > 0) return 0;
+    return error == HOST_NOT_FOUND ? dnsNoSuchName
+           : error == NO_DATA      ? noDnsRecords
+           : error == TRY_AGAIN    ? dnsTimedOut
+                                   : dnsServerFailed;
 }
 
 std::string localHostname() {

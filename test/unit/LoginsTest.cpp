@@ -75,7 +75,7 @@ TEST(Ntlm, RefusesMessagesThatPointOutside) {
         auto read = [&](std::span<const uint8_t> bytes) {
             LogNull silent;
             if (type == 0) NtlmType1().parse(bytes, silent);
-            if (type == 1) NtlmType2().parse(bytes, silent);
+            if (type == 1) NtlmType2().parse(bytes, NtlmType2::everything, silent);
             if (type == 2) server.loadType3(bytes, silent);
         };
         for (size_t size = 0; size < whole.getSize(); ++size) read(DataBuffer(whole.bytes().first(size)).bytes());

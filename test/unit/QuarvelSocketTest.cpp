@@ -6,6 +6,7 @@
 
 #include "core/Logger.h"
 #include "net/names/HostnameResolve.h"
+#include "net/transport/CarrierReading.h"
 #include "net/transport/QuarvelFdSet.h"
 #include "platform/Clock.h"
 
@@ -64,7 +65,7 @@ TEST_F(QuarvelSocketTest, CarriesBytesBothWaysUntilOneCloses) {
             EXPECT_TRUE(server.close(5000, false, sending, silent));
         });
         DataBuffer got;
-        EXPECT_TRUE(client.receiveExact(big.size(), got, 5000, io, log));
+        EXPECT_TRUE(receiveExact(client, big.size(), got, 5000, io, log));
         EXPECT_TRUE(got.text() == big);
         EXPECT_FALSE(client.receive(100, got, 5000, io, log));
         EXPECT_TRUE(io.found.closed && !io.found.timedOut);
@@ -155,21 +156,6 @@ TEST_F(QuarvelSocketTest, CountsWhatAFullLineTook) {
     EXPECT_EQ(got.getSize(), sent);
 }
 
-TEST_F(QuarvelSocketTest, ReadsRepliesToTheirEndAndNotFurther) {
-    connectPair();
-    ASSERT_TRUE(server.sendSb("HTTP/1.1 200 OK\r\n\r\na\nb\rc\r\nname\0rest", 0, io, log));
-    server.sendSb(TextView("\0rest", 5), 0, io, log);
-    DataBuffer header, line, name, rest;
-    EXPECT_TRUE(client.receiveUntilEmptyLine(header, 1000, io, log));
-    EXPECT_TRUE(client.receiveLine(line, 1000, io, log));
-    EXPECT_TRUE(client.receiveUntilByte(0, name, 1000, io, log));
-    EXPECT_TRUE(client.receive(100, rest, 1000, io, log));
-    EXPECT_EQ(header.text(), "HTTP/1.1 200 OK\r\n\r\n");
-    EXPECT_EQ(line.text(), "a\nb\rc\r\n");
-    EXPECT_EQ(name.text(), std::string_view("name\0", 5));
-    EXPECT_EQ(rest.text(), "rest");
-}
-
 TEST_F(QuarvelSocketTest, GivesTheAnswerThatAServerBreaksInWith) {
     struct Receiver : SocketDataReceiver {
         bool socketDataReceived(std::span<const uint8_t> bytes, const SocketParams&, LogBase&) override {
@@ -184,7 +170,7 @@ TEST_F(QuarvelSocketTest, GivesTheAnswerThatAServerBreaksInWith) {
         SocketParams other;
         DataBuffer some;
         server.receive(1000, some, 1000, other, silent);
-        server.sendSb("413", 0, other, silent);
+        sendAll(server, "413", 0, other, silent);
         server.terminateConnection(true, 0, other, silent);
     });
     io.receiver = &receiver;
@@ -234,7 +220,7 @@ TEST_F(QuarvelSocketTest, SelectsTheReadyOnesInOrder) {
         ASSERT_TRUE(clients.back()->connectSocket("127.0.0.1", port, settings, io, log));
         QuarvelSocket accepted;
         ASSERT_TRUE(listener.acceptNextConnection(accepted, io, log));
-        if (i == 7 || i == 90) accepted.sendSb("x", 0, io, log);
+        if (i == 7 || i == 90) sendAll(accepted, "x", 0, io, log);
         if (i != 7 && i != 90) clients.back()->terminateConnection(true, 0, io, log);
         set.addSocketWithId(*clients.back(), i);
     }

@@ -96,7 +96,8 @@ bool NtlmLogin::chooseClientChallenge(DataBuffer& out, LogBase& log) const {
 bool NtlmLogin::genType3(Bytes type2, DataBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "genType3");
     NtlmType2 challenge;
-    if (!challenge.parse(type2, log)) return fail(log, "Failed to decode TYPE2 input message.");
+    if (!challenge.parse(type2, NtlmType2::onlyTheChallenge, log))
+        return fail(log, "Failed to decode TYPE2 input message.");
     log.LogDataX("TargetName", challenge.targetName);
     log.LogDataX("nbComputer", challenge.target.netBiosComputer);
     log.LogDataX("nbDomain", challenge.target.netBiosDomain);

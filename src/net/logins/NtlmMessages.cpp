@@ -148,17 +148,19 @@ void NtlmTarget::parse(Bytes list) {
         if (id <= dnsDomainId) setText(value.rest(), true, *names[id - 1]);
 }
 
-bool NtlmType2::parse(Bytes given, LogBase& log) {
+bool NtlmType2::parse(Bytes given, Needs needs, LogBase& log) {
     // What a short message leaves out counts as zero.
     DataBuffer filled(given);
     filled.appendCharN(0, 48);
     const Bytes message = filled.bytes();
     Bytes name, info;
-    if (!checkHead(message, 2, 0, log) ||
-        !fieldAt(message, 12, "Failed to get target name from TYPE2 message.", name, log) ||
-        !fieldAt(message, 40, "Failed to get target info data from TYPE2 message.", info, log))
-        return false;
+    if (!checkHead(message, 2, 0, log)) return false;
     flags = numberAt(message, 20);
+    if (!fieldAt(message, 12, "Failed to get target name from TYPE2 message.", name, log) && needs == everything)
+        return false;
+    // An old server has no such field, and its name may stand there.
+    if (!fieldAt(message, 40, info) && flags & NtlmFlag::targetInfo)
+        return fail(log, "Failed to get target info data from TYPE2 message.");
     setText(name, flags & NtlmFlag::unicode, targetName);
     serverChallenge = DataBuffer(message.subspan(24, 8));
     targetInfo = DataBuffer(info);

@@ -18,6 +18,7 @@ struct NtlmFlag {
         domainSupplied = 0x00001000,
         workstationSupplied = 0x00002000,
         extendedSecurity = 0x00080000,
+        targetInfo = 0x00800000,
         version = 0x02000000,
     };
 };
@@ -49,7 +50,9 @@ struct NtlmType2 {
     DataBuffer targetInfo;
     NtlmTarget target;  // read from it
 
-    bool parse(std::span<const uint8_t> message, LogBase& log);
+    // A proof needs no target name, and there are servers that send none that can be read.
+    enum Needs { everything, onlyTheChallenge };
+    bool parse(std::span<const uint8_t> message, Needs needs, LogBase& log);
     void toXml(XString& out) const;
 };
 

@@ -62,18 +62,10 @@ public:
 
     // Appends what comes first, at most this many bytes.
     bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    // Appends exactly this many bytes. On failure the output holds what came.
-    bool receiveExact(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    // For short replies, byte by byte, so that nothing behind them is taken: up to an empty line, the end of a line, or
-    // a byte. Each refuses to grow beyond a megabyte.
-    bool receiveUntilEmptyLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    bool receiveLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    bool receiveUntilByte(uint8_t last, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Sends all, in pieces of this size at most (0: the socket's choice). Between them it asks for an abort, throttles
     // and counts. With pollOnce it sends what the system takes now, and says sendWouldBlock for the rest.
     bool sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
                    const SocketParams& io, LogBase& log);
-    bool sendSb(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
     bool waitWriteable(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool pollReadable(const SocketParams& io, LogBase& log);
@@ -149,8 +141,6 @@ private:
     bool waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool receiveSome(const Handle& socket, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                      LogBase& log);
-    template <class AtEnd>
-    bool receiveUntil(AtEnd atEnd, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendPiece(const Handle& socket, std::span<const uint8_t> piece, size_t& count, uint32_t timeoutMs,
                    const SocketParams& io, LogBase& log);
     bool feedReceiver(const Handle& socket, const SocketParams& io, LogBase& log);

@@ -102,7 +102,7 @@ bool QuarvelSocket::connectEitherWay(TextView host, int port, const ConnectionSe
         attempt = {ipv6First, useCache};
         return connect_ipv6_or_ipv4(host, port, attempt, settings, io, log);
     };
-    auto mayRetry = [&] { return !io.found.timedOut && !io.found.aborted; };
+    auto mayRetry = [&] { return !io.found.timedOut && !io.found.aborted && !io.found.closed; };
     if (preferIpv6 && ipv6Demoted && connected(false, true)) return true;
     if (connected(preferIpv6, true)) return true;
     if (mayRetry() && attempt.cached && connected(preferIpv6, false)) return true;

@@ -14,6 +14,14 @@ void logWsaError(int error, const SocketParams& io, LogBase& log) {
     logNetworkError(error, log);
 }
 
+void noteConnectFailure(const SocketParams& io) {
+    io.found.connectFailed = true;
+    if (io.found.connectFailReason) return;
+    io.found.connectFailReason = io.found.aborted    ? connectAborted
+                                 : io.found.timedOut ? connectTimeout
+                                                     : connectRejected;
+}
+
 void logConnectFailReason(int reason, LogBase& log) {
     constexpr const char* tag = "ConnectFailReason";
     switch (reason) {

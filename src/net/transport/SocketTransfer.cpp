@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t stepMs = 66;  // between two questions whether to abort
 constexpr size_t mostAtOnce = 1 << 20;
-constexpr size_t longestReply = 1 << 20;
 
 // Marks what may run once at a time. False: it runs already.
 class Entered {
@@ -153,46 +152,6 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
     }
 }
 
-bool QuarvelSocket::receiveExact(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                                 LogBase& log) {
-    const size_t end = out.getSize() + count;
-    while (out.getSize() < end)
-        if (!receiveBytes(end - out.getSize(), out, timeoutMs, io, log)) return false;
-    return true;
-}
-
-template <class AtEnd>
-bool QuarvelSocket::receiveUntil(AtEnd atEnd, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                                 LogBase& log) {
-    for (const size_t most = out.getSize() + longestReply; out.getSize() < most;) {
-        if (io.monitor() && io.monitor()->abortCheck(log)) return false;
-        if (!receiveBytes(1, out, timeoutMs, io, log)) return false;
-        if (atEnd(out.lastByte())) return true;
-    }
-    return failFatally(io, "The reply is too long.", log);
-}
-
-bool QuarvelSocket::receiveUntilEmptyLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    bool empty = true;
-    auto atEnd = [&](uint8_t byte) {
-        if (byte == '\n') return std::exchange(empty, true);
-        if (byte != '\r') empty = false;
-        return false;
-    };
-    return receiveUntil(atEnd, out, timeoutMs, io, log);
-}
-
-bool QuarvelSocket::receiveLine(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    uint8_t before = '\r';
-    auto atEnd = [&](uint8_t byte) { return std::exchange(before, byte) == '\r' && byte == '\n'; };
-    return receiveUntil(atEnd, out, timeoutMs, io, log);
-}
-
-bool QuarvelSocket::receiveUntilByte(uint8_t last, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                                     LogBase& log) {
-    return receiveUntil([=](uint8_t byte) { return byte == last; }, out, timeoutMs, io, log);
-}
-
 // Sending
 
 bool QuarvelSocket::sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
@@ -215,11 +174,6 @@ bool QuarvelSocket::sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, 
             return failAborted(io, "Socket send aborted by application", log);
     }
     return true;
-}
-
-bool QuarvelSocket::sendSb(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    size_t sent = 0;
-    return sendBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, 0, sent, timeoutMs, io, log);
 }
 
 // One call of the system, or one wait until it takes more.

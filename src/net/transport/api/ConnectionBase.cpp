@@ -50,8 +50,9 @@ void _clsTcp::put_SoSndBuf(int size) {
 
 void _clsTcp::takeFindings(const SocketParams& io) {
     m_connectFailReason = io.found.connectFailReason;
-    if (io.found.systemProxyHost.isEmpty()) return;
     m_settings.change([&](auto& all) {
+        if (!io.found.proxyAuthMethod.isEmpty()) all.httpProxy.authMethod = io.found.proxyAuthMethod;
+        if (io.found.systemProxyHost.isEmpty()) return;
         all.httpProxy.hostname = io.found.systemProxyHost;
         all.httpProxy.port = io.found.systemProxyPort;
     });

@@ -166,7 +166,9 @@ bool ClsNtlm::parse(const char* method, const XString& text, XString& out, const
 
 bool ClsNtlm::ParseType1(const XString& type1, XString& out) { return parse<NtlmType1>("ParseType1", type1, out); }
 
-bool ClsNtlm::ParseType2(const XString& type2, XString& out) { return parse<NtlmType2>("ParseType2", type2, out); }
+bool ClsNtlm::ParseType2(const XString& type2, XString& out) {
+    return parse<NtlmType2>("ParseType2", type2, out, NtlmType2::everything);
+}
 
 bool ClsNtlm::ParseType3(const XString& type3, XString& out) {
     return parse<NtlmType3>("ParseType3", type3, out, get_OemCodePage());
