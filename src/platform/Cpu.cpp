@@ -20,6 +20,7 @@ Cpu detect() {
     cpu.sha = sse41 && (b & bit_SHA);
     cpu.avx2 = __builtin_cpu_supports("avx2");
     cpu.bmi2 = __builtin_cpu_supports("bmi2");
+    cpu.adx = cpu.bmi2 && (b & bit_ADX);
     cpu.fastBitGather = cpu.bmi2 && !__builtin_cpu_is("amdfam17h") && !__builtin_cpu_is("amdfam15h");
     cpu.avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                  __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");

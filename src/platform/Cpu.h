@@ -9,6 +9,7 @@ struct Cpu {
     bool sha = false;  // SHA-1 and SHA-256, with SSE4.1
     bool avx2 = false;
     bool bmi2 = false;
+    bool adx = false;            // two chains of carries at once, with bmi2
     bool fastBitGather = false;  // BMI2 whose PEXT and PDEP take a cycle, not hundreds
     bool avx512 = false;         // F, BW, DQ and VL
     bool avx512Bytes = false;    // VBMI and VBMI2, which move single bytes, with avx512

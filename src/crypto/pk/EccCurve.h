@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <span>
+
 #include "core/TextView.h"
 
 namespace quarvel {
@@ -15,12 +18,15 @@ public:
     // No curve is left when these fail.
     bool loadCurveByName(TextView name, LogBase& log);
     bool loadCurveByOid(TextView oid, LogBase& log);
+    // By 0x04, x, y of the generator: for the four curves whose parameters are written out.
+    bool loadCurveByGenerator(std::span<const uint8_t> point, LogBase& log);
     void clear() { m_facts = nullptr; }
 
     int size() const;  // of the field, in bytes; 0 for no curve
     TextView name() const;
     TextView oid() const;
     bool isSecp256k1() const;
+    bool isWrittenOut() const;
     bool operator==(const _qvEccCurve&) const = default;
 
     TextView getJwkCurveName() const;

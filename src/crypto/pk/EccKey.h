@@ -85,8 +85,6 @@ public:
     // name alone.
     bool toPublicKeyDer(DataBuffer& out, LogBase& log) const;
     bool toPublicKeyDer_shortFmt(DataBuffer& out, LogBase& log) const;
-    bool toEccPrivateKeyPem(bool sec1, StringBuffer& out, LogBase& log) const;        // appends
-    bool toEccPublicKeyPem(bool shortFormat, StringBuffer& out, LogBase& log) const;  // appends
     bool toEccPrivateKeyJwk(StringBuffer& out, LogBase& log) const;
     bool toEccPublicKeyJwk(StringBuffer& out, bool thumbprintOrder, LogBase& log) const;
     bool toEccPrivateKeyXml(StringBuffer& out, LogBase& log) const;
@@ -97,6 +95,10 @@ public:
     bool getSshFingerprint(StringBuffer& out, LogBase& log) const;
     // Appends, in lower case and full length.
     bool getRawHex(StringBuffer& privateHex, StringBuffer& publicHex, LogBase& log) const;
+
+private:
+    bool keepIf(bool loaded);
+    bool loadSec1(const Asn1& sec1, TextView curveOid, LogBase& log);
 };
 
 // The algorithm of an AlgorithmIdentifier and its curve, which parameters written out also tell.

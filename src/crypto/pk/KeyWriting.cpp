@@ -10,6 +10,7 @@
 #include "crypto/pk/EncryptedPem.h"
 #include "crypto/pk/EncryptedPkcs8.h"
 #include "crypto/pk/RsaEngine.h"
+#include "crypto/pk/SshWire.h"
 
 namespace quarvel {
 
@@ -198,13 +199,8 @@ bool _qvPublicKey::getSshFingerprint(StringBuffer& out, LogBase& log) const {
     if (isDsa()) return dsaKeyFingerprint(*dsaKey(), out);
     if (isEcc()) return eccKey()->getSshFingerprint(out, log);
     if (isEmpty()) return fail(log, "No public key.");
-    uint8_t digest[16];
-    doHash(ed25519Key()->publicKey.getData(), ed25519Key()->publicKey.getSize(), HashId::md5, digest);
     out.setString("ssh-ed25519  ");
-    StringBuffer hex;
-    DataBuffer::encodeHex(digest, sizeof digest, true, hex);
-    hex.toLowerCase();
-    return out.append(hex);
+    return appendMd5Fingerprint(ed25519Key()->publicKey.bytes(), out);
 }
 
 bool _qvPublicKey::verifyTls13Signature(int padding, int hashId, Bytes content, Bytes signature, bool& valid,

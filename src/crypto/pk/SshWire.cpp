@@ -2,6 +2,7 @@
 
 #include "core/LogBase.h"
 #include "crypto/Secrets.h"
+#include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/MpInt.h"
 
 namespace quarvel {
@@ -85,6 +86,15 @@ bool parseSshMpint(ByteReader& in, mp_int& out, LogBase& log) {
     if (!parseSshBinaryString(in, bytes, log)) return false;
     mpIntFromBytes(bytes.bytes(), out);
     return true;
+}
+
+bool appendMd5Fingerprint(std::span<const uint8_t> blob, StringBuffer& out) {
+    uint8_t digest[16];
+    doHash(blob.data(), blob.size(), HashId::md5, digest);
+    StringBuffer text;
+    DataBuffer::encodeHex(digest, sizeof digest, true, text);
+    text.toLowerCase();
+    return out.append(text);
 }
 
 }  // namespace quarvel

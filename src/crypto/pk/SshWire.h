@@ -42,4 +42,7 @@ bool parseSshStringUtf8(ByteReader& in, XString& out);
 bool parseSshMpint(ByteReader& in, mp_int& out, LogBase& log);
 bool parseSshMpintBignum(ByteReader& in, QuarvelBignum& out, LogBase& log);  // zero fails
 
+// The MD5 digest in pairs with colons, as fingerprints end.
+bool appendMd5Fingerprint(std::span<const uint8_t> blob, StringBuffer& out);
+
 }  // namespace quarvel
