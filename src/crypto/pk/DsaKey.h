@@ -25,14 +25,15 @@ public:
     bool loadDsaPkcs1Asn(const Asn1& root, LogBase& log);  // the sequence of six numbers
     bool loadDsaPkcs8Asn(const Asn1& root, LogBase& log);  // PKCS#8, SubjectPublicKeyInfo
 
-    // Outputs of bytes and XML are replaced; PEM is appended.
+    // Outputs are replaced.
     bool toDsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
     bool toDsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const;
     bool toDsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const;  // SubjectPublicKeyInfo
-    bool toDsaPrivateKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const;
-    bool toDsaPublicKeyPem(StringBuffer& out, LogBase& log) const;
     // DSAKeyValue or DSAPublicKey, with numbers as DER has them.
     bool toDsaKeyXml(bool wantPrivate, StringBuffer& out, LogBase& log) const;
+
+private:
+    bool finishLoading(bool loaded);
 };
 
 // DSAKeyValue with minimal numbers, as XML signatures want them.
