@@ -134,13 +134,20 @@ bool QuarvelX509::isExpired(LogBase&) const {
 
 bool QuarvelX509::x509_getPublicKey(DataBuffer& out, LogBase&) const {
     DerReader parts, algorithm;
-    DerElement oid, key;
+    DerElement oid;
     StringBuffer type;
-    if (DerReader(m_publicKeyInfo).enter(DerTag::sequence, parts) && parts.enter(DerTag::sequence, algorithm) &&
-        algorithm.next(DerTag::oid, oid) && oidToDotted(oid.content, type) && type.equals("1.2.840.113549.1.1.1") &&
-        parts.next(DerTag::bitString, key) && !key.content.empty())
-        return out.append(key.content.subspan(1));
-    return out.append(m_publicKeyInfo);
+    const bool isRsa = DerReader(m_publicKeyInfo).enter(DerTag::sequence, parts) &&
+                       parts.enter(DerTag::sequence, algorithm) && algorithm.next(DerTag::oid, oid) &&
+                       oidToDotted(oid.content, type) && type.equals("1.2.840.113549.1.1.1");
+    return out.append(isRsa ? publicKeyBits() : m_publicKeyInfo);
+}
+
+Bytes QuarvelX509::publicKeyBits() const {
+    DerReader parts;
+    DerElement algorithm, key;
+    const bool ok = DerReader(m_publicKeyInfo).enter(DerTag::sequence, parts) &&
+                    parts.next(DerTag::sequence, algorithm) && parts.next(DerTag::bitString, key);
+    return ok && !key.content.empty() ? key.content.subspan(1) : Bytes();
 }
 
 bool QuarvelX509::getSpkiFingerprint(TextView hashName, TextView encoding, StringBuffer& out, LogBase&) const {

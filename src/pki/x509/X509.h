@@ -37,6 +37,7 @@ public:
     // The RSAPublicKey of an RSA key, else the whole SubjectPublicKeyInfo.
     bool x509_getPublicKey(DataBuffer& out, LogBase& log) const;
     Bytes subjectPublicKeyInfo() const { return m_publicKeyInfo; }
+    Bytes publicKeyBits() const;  // the key alone: what OCSP hashes
     bool getSpkiFingerprint(TextView hashName, TextView encoding, StringBuffer& out, LogBase& log) const;
     // "sha256, base64, fingerprint, fingerprint …": whether one of them is this key's.
     bool matchesPinSet(TextView pinSet, LogBase& log) const;
