@@ -43,6 +43,7 @@ struct RenderedRequest {
     StringBuffer requestTarget;  // of the start line
     StringBuffer header;         // with the empty line
     HttpBody body;
+    bool expectsContinue = false;  // the server is asked first whether it wants the body
 };
 
 }  // namespace quarvel

@@ -6,11 +6,11 @@
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"
 #include "net/transport/ConnectionSettings.h"
-#include "net/transport/SocketParams.h"
 
 namespace quarvel {
 
 class HttpConnPool;
+class SocketParams;
 class _qvHttpRequest;
 
 // An HTTP/1.1 client: it keeps connections open between requests, follows redirects, answers logins, and remembers the
@@ -33,27 +33,30 @@ public:
     bool httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpControl& options,
                              const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
-    // A GET into a file. Unless the answer is a good one, the file stays as it is.
+    // A GET into a file. Unless the answer is a good one, the file stays as it is. What a broken transfer left, resume
+    // goes on with.
     enum class FileMode { create, append, resume };
     struct Downloaded {
         int64_t bytesWritten = 0;
-        DataBuffer errorBody;  // of an answer from 300 up, when it is short
+        bool wasWhole = false;  // there was nothing to resume: a success, though the status is 416
+        DataBuffer errorBody;   // of an answer from 300 up: its first 8 KB
     };
     bool download(TextView url, TextView path, FileMode mode, Downloaded& out, HttpResult& result,
                   const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
-    // Any request, with its body. The request is the same afterwards.
+    // Any request, with its body. The request stays as it is. Where the options name a file, the body of a good answer
+    // goes there.
     struct Target {
         StringBuffer host;
         int port = 80;
         bool tls = false;
         bool ipv6 = false;
     };
-    bool fullRequest(const Target& target, _qvHttpRequest& request, DataBuffer& body, HttpResult& result,
+    bool fullRequest(const Target& target, const _qvHttpRequest& request, DataBuffer& body, HttpResult& result,
                      const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io,
                      LogBase& log);
 
-    // The last request's outcome. The text stays when it is short, or when the options want it.
+    // The last request's outcome. Its text stays when it is short, or when the options want it.
     HttpResult lastResult() const { return m_last.snapshot(); }
     template <class Read>
     auto readLastResult(Read read) const {
@@ -70,10 +73,14 @@ public:
     void setSessionLogFilename(const XString& path);
     void setBandwidthThrottles(int up, int down);  // of the connections that are open
     // Closes those that no request uses now; the others follow when theirs ends.
-    void disconnectAll(bool quick, bool forgetTlsSessions, ProgressMonitor* monitor, LogBase& log);
+    void disconnectAll(ProgressMonitor* monitor, LogBase& log);
     void disconnectHost(TextView host, LogBase& log);
+    void forgetTlsSessions();
 
 private:
+    // Clears the last outcome, and keeps the new one when the request ends, however it ends.
+    class Remember;
+
     std::unique_ptr<HttpConnPool> m_pool;
     Guarded<HttpResult> m_last;
     Guarded<XString> m_lastBody;

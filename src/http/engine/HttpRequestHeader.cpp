@@ -134,6 +134,7 @@ bool _qvHttpRequest::generateRequestHeader(const HttpRoute& route, bool authOnly
     if (!HttpRequestBuilder::addAuthorization(route, m_verb, out.requestTarget, authorization, this, text, options,
                                               monitor, log))
         return false;
+    out.expectsContinue = header.fieldValueMatches("Expect", "*100-continue*", true);
     text.trim();
     text.append("\r\n\r\n");
     if (log.isVerbose()) logHttpHeader("finalRequestHdr", text, log);

@@ -278,6 +278,34 @@ bool _qvHttpRequest::buildTextRequest(TextView verb, const UrlObject& url, const
     return buildBinaryRequest(verb, url, XString(), bytes.bytes(), type, options, log);
 }
 
+std::unique_ptr<_qvHttpRequest> _qvHttpRequest::lend() const {
+    auto copy = std::make_unique<_qvHttpRequest>();
+    for (auto text :
+         {&_qvHttpRequest::httpVersion, &_qvHttpRequest::boundary, &_qvHttpRequest::charset,
+          &_qvHttpRequest::contentType, &_qvHttpRequest::host, &_qvHttpRequest::m_verb, &_qvHttpRequest::m_path})
+        copy.get()->*text = this->*text;
+    copy->sendCharset = sendCharset;
+    copy->contentTypeForced = contentTypeForced;
+    copy->header = header;
+    copy->data.bodyFile = data.bodyFile;
+    copy->data.fileOffset = data.fileOffset;
+    copy->data.fileChunkSize = data.fileChunkSize;
+    copy->data.body.borrowData(data.body.bytes());
+    for (auto& item : data.items) {
+        HttpRequestItem lent;
+        lent.name = item.name;
+        lent.data.borrowData(item.data.bytes());
+        lent.fileName = item.fileName;
+        lent.stream = item.stream;
+        lent.contentType = item.contentType;
+        lent.partHeader = item.partHeader;
+        lent.strUtf8 = item.strUtf8;
+        lent.noEquals = item.noEquals;
+        copy->data.items.push_back(std::move(lent));
+    }
+    return copy;
+}
+
 void _qvHttpRequest::httpRequest(LogBase& log) const {
     LogContextExitor context(log, "httpRequest");
     log.LogDataSb("httpVersion", httpVersion);

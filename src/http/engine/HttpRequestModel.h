@@ -108,6 +108,9 @@ public:
     void genHeaderSb(StringBuffer& out, LogBase& log) const;
     bool hasMimeBody(LogBase& log) const;
 
+    // A copy that reads the bytes of this one, which must stay.
+    std::unique_ptr<_qvHttpRequest> lend() const;
+
     void httpRequest(LogBase& log) const;  // logs it
     void toXml(ClsXml& element, LogBase& log) const;
     void loadFromXml(ClsXml& element, LogBase& log);

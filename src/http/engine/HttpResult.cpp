@@ -86,6 +86,33 @@ bool HttpResponseHeader::listHas(TextView name, TextView word) const {
     return false;
 }
 
+// "bytes 0-99/200", "bytes */200"
+bool HttpResponseHeader::isPartFrom(uint64_t offset) const {
+    StringBuffer range;
+    getField("Content-Range", range);
+    range.trim();
+    if (!range.beginsWithNoCase("bytes")) return false;
+    auto text = trimmed(range.view().substr(5));
+    uint64_t first = 0, last = 0;
+    const size_t dash = std::min(text.find('-'), text.size()), slash = std::min(text.find('/'), text.size());
+    if (std::from_chars(text.data(), text.data() + dash, first).ptr != text.data() + dash || dash == 0) return false;
+    if (dash >= slash || std::from_chars(text.data() + dash + 1, text.data() + slash, last).ec != std::errc())
+        return false;
+    const int64_t whole = sizeOfWhole();
+    return first == offset && last >= first && (whole < 0 || last + 1 == uint64_t(whole));
+}
+
+int64_t HttpResponseHeader::sizeOfWhole() const {
+    StringBuffer range;
+    getField("Content-Range", range);
+    range.trim();
+    const size_t slash = range.view().find('/');
+    if (slash == std::string_view::npos) return -1;
+    int64_t size = -1;
+    const char* end = range.getString() + range.getSize();
+    return std::from_chars(range.getString() + slash + 1, end, size).ptr == end ? size : -1;
+}
+
 void HttpResponseHeader::getHeaderText(StringBuffer& out, int codePage, LogBase& log) const {
     out.clear();
     fields.getMimeHeader(out, nullptr, codePage, false, log);

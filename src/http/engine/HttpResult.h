@@ -31,6 +31,12 @@ public:
     bool fieldMatches(TextView name, TextView pattern) const { return fields.fieldValueMatches(name, pattern, true); }
     // One word of a field that is a list, such as "Connection: keep-alive, close".
     bool listHas(TextView name, TextView word) const;
+    // Whether it is the part of a file that begins there and goes to the file's end.
+    bool isPartFrom(uint64_t offset) const;
+    // Whether a request for the rest was refused since there is none.
+    bool saysNothingFollows(uint64_t size) const { return statusCode == 416 && sizeOfWhole() == int64_t(size); }
+    // The whole file's size, where an answer names it; else -1.
+    int64_t sizeOfWhole() const;
     void getHeaderText(StringBuffer& out, int codePage, LogBase& log) const;
     void getFullHeaderText(StringBuffer& out, int codePage, LogBase& log) const;
     // How the proxy wants to be answered; false when it doesn't say.

@@ -29,7 +29,9 @@ public:
     // Whether a send would find room now.
     bool isReadyToWrite(const SocketParams& io, LogBase& log);
 
-    // Receiving: the marker ends what is given. These two replace the output.
+    // Receiving. Appends what comes next, and doesn't look into the receive buffer.
+    bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // The marker ends what is given. These two replace the output.
     bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                              LogBase& log);
     bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,

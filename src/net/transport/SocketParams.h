@@ -75,7 +75,7 @@ public:
 
     mutable SocketFindings found;
 
-    TlsSessionInfo* session = nullptr;               // to resume; not owned
+    mutable TlsSessionInfo* session = nullptr;       // to resume; not owned
     mutable bool resumeSession = false;              // the handshake clears it when it cannot
     mutable SocketDataReceiver* receiver = nullptr;  // not owned
     bool logTimeouts = true;                         // off where one is expected

@@ -1,0 +1,117 @@
+#include "http/engine/HttpAnswerText.h"
+
+#include <algorithm>
+
+#include "compress/Gzip.h"
+#include "core/LogBase.h"
+#include "header/FileTypes.h"
+#include "http/engine/HttpResult.h"
+#include "io/Output.h"
+#include "text/Charset.h"
+#include "text/EncodingConvert.h"
+#include "text/HtmlHelp.h"
+
+namespace quarvel {
+namespace {
+
+enum class Kind { binary, text, html, xml, json };
+
+Kind kindOf(const HttpResponseHeader& header, const DataBuffer& body) {
+    StringBuffer type;
+    header.getField("Content-Type", type);
+    if (type.isEmpty()) {
+        if (body.containsSubstring("<?xml", 1024)) return Kind::xml;
+        return body.containsSubstring("<!DOCTYPE HTML", 1024) || body.containsSubstring("<!doctype html", 1024)
+                   ? Kind::html
+                   : Kind::binary;
+    }
+    if (!isTextContentType(type)) return Kind::binary;
+    return type.containsNoCase("html")   ? Kind::html
+           : type.containsNoCase("xml")  ? Kind::xml
+           : type.containsNoCase("json") ? Kind::json
+                                         : Kind::text;
+}
+
+// What the document says of itself.
+void charsetInside(Kind kind, const DataBuffer& body, StringBuffer& out, LogBase& log) {
+    if (kind == Kind::html) _qvHtmlHelp::getCharset(body.text(), out);
+    if (kind == Kind::xml) body.getXmlCharset(out);
+    if (!out.isEmpty()) log.LogDataSb(kind == Kind::html ? "htmlCharset" : "xmlCharset", out);
+}
+
+class LimitedOutput final : public _qvOutput {
+public:
+    LimitedOutput(DataBuffer& target, uint64_t most) : m_target(target), m_most(most) {}
+    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
+        if (m_most && m_target.getSize() + count > m_most)
+            return fail(log, "Response body larger than MaxResponseSize property set by application.");
+        return m_target.append(bytes, count);
+    }
+
+private:
+    DataBuffer& m_target;
+    const uint64_t m_most;
+};
+
+}  // namespace
+
+bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, uint64_t most, ProgressMonitor* monitor,
+                         LogBase& log) {
+    if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2)) return true;
+    if (!header.fieldMatches("content-encoding", "*gzip*") && !header.fieldMatches("content-type", "*gzip*"))
+        return true;
+    LogContextExitor context(log, "checkUngzipResponse");
+    log.LogInfo("decompressing GZIP response...");
+    if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
+    DataBuffer inflated;
+    LimitedOutput output(inflated, most);
+    GzipDecoder decoder;
+    auto rest = std::as_const(body).bytes();
+    if (!decoder.decode(rest, output, monitor, log) || !decoder.isWhole())
+        return fail(log, "Failed to ungzip response data.");
+    if (monitor) monitor->progressInfoInt("UnGzippedLength", int64_t(inflated.getSize()));
+    body.takeDb(inflated);
+    return true;
+}
+
+void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {
+    out.clear();
+    if (body.isEmpty()) return;
+    LogContextExitor context(log, "convertResponseBodyToUtf8");
+    if (log.isVerbose()) {
+        log.LogDataInt64("responseBodySize", int64_t(body.getSize()));
+        log.LogInfo("Logging up to 2048 bytes of the response in quoted-printable format:");
+        log.LogDataQP("responseQP", body.getData(), std::min<size_t>(body.getSize(), 2048));
+    }
+    const Kind kind = kindOf(header, body);
+    StringBuffer charset;
+    if (kind == Kind::binary) {
+        log.LogError("HTTP response body was binary (not text)");
+    } else {
+        header.getCharset(charset);
+        if (!charset.isEmpty()) log.LogDataSb("responseHdrCharset", charset);
+        if (charset.isEmpty() && kind == Kind::json) charset.setString("utf-8");
+        if (charset.isEmpty() && !body.is7bit()) charsetInside(kind, body, charset, log);
+        if (body.beginsWith("\xEF\xBB\xBF", 3)) {
+            log.LogInfo("Response begins with utf-8 preamble.");
+            charset.setString("utf-8");
+        }
+        _qvCharset named;
+        DataBuffer converted;
+        const bool isKnown = !charset.isEmpty() && named.setByName(charset);
+        if (!isKnown) {
+            if (!body.is7bit())
+                EncodingConvert().convertFromAnsi(codepage::utf8, body.getData(), body.getSize(), converted, log);
+        } else if (named.getCodePage() != codepage::utf8 && named.getCodePage() != codepage::ascii) {
+            log.LogInfo("Converting to utf-8 charset.");
+            log.LogDataLong("fromCodePage", named.getCodePage());
+            EncodingConvert().EncConvert(named.getCodePage(), codepage::utf8, body.getData(), body.getSize(), converted,
+                                         log);
+        }
+        if (!converted.isEmpty()) body.takeDb(converted);
+    }
+    body.replaceChar(0, ' ');
+    out.takeDataBuffer(body);
+}
+
+}  // namespace quarvel

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "core/DataBuffer.h"
+
+namespace quarvel {
+
+class HttpResponseHeader;
+class LogBase;
+class ProgressMonitor;
+
+// Inflates a body that came compressed. One that is damaged or cut off fails, and stays as it was; more than this many
+// bytes (0: no limit) are too many.
+bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, uint64_t most, ProgressMonitor* monitor,
+                         LogBase& log);
+// Turns a body into UTF-8 text: by the charset that the header names, or the document itself. Without any, valid UTF-8
+// is UTF-8 and everything else code page 1252. Zero bytes become blanks. The text replaces the output, and the body's
+// memory may go with it.
+void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log);
+
+}  // namespace quarvel

@@ -1,0 +1,96 @@
+#include "http/engine/HttpDownload.h"
+
+#include <charconv>
+
+#include "compress/Gzip.h"
+#include "core/LogBase.h"
+#include "http/engine/HttpResult.h"
+#include "io/FileSys.h"
+
+namespace quarvel {
+
+// Inflates what passes, if it begins like gzip data.
+class GunzipOutput final : public _qvOutput {
+public:
+    explicit GunzipOutput(_qvOutput& target) : m_target(target) {}
+
+    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
+        std::span in(static_cast<const uint8_t*>(bytes), count);
+        if (m_kind == Kind::open) {
+            m_start.append(in);
+            if (m_start.getSize() < 2) return true;
+            m_kind = m_start.beginsWith("\x1F\x8B", 2) ? Kind::gzip : Kind::plain;
+            in = std::as_const(m_start).bytes();
+        }
+        if (m_kind == Kind::plain) return m_target.writeBytes(in.data(), in.size(), io, log);
+        return m_decoder.decode(in, m_target, io, log) || fail(log, "Failed to ungzip response data.");
+    }
+    bool finish(LogBase& log) {
+        if (m_kind == Kind::open) return m_target.writeBytes(m_start.getData(), m_start.getSize(), {}, log);
+        return m_kind == Kind::plain || m_decoder.isWhole() || fail(log, "Failed to ungzip response data.");
+    }
+
+private:
+    enum class Kind { open, gzip, plain };
+
+    _qvOutput& m_target;
+    Kind m_kind = Kind::open;
+    DataBuffer m_start;
+    GzipDecoder m_decoder;
+};
+
+_qvOutput* HttpMemoryTarget::begin(const HttpResponseHeader&, LogBase&) {
+    m_output.body.clear();
+    m_output.body.ensureBuffer(std::exchange(m_expected, 0));
+    return &m_output;
+}
+
+HttpFileTarget::HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuffer& errorBody, size_t mostOfError)
+    : m_path(path), m_mode(mode), m_errors(errorBody, mostOfError) {
+    if (mode != HttpClient::FileMode::resume) return;
+    LogNull log;
+    bool exists = false;
+    m_resumePoint = FileSys::fileSize64(path, log, exists);
+    if (!exists) m_resumePoint = 0;
+}
+
+HttpFileTarget::~HttpFileTarget() = default;
+
+_qvOutput* HttpFileTarget::begin(const HttpResponseHeader& header, LogBase& log) {
+    m_gunzip.reset();
+    m_file.reset();
+    if (header.statusCode >= 300) return m_errors.begin(header, log);
+
+    using Mode = HttpClient::FileMode;
+    const bool isPart = header.statusCode == 206;
+    if (isPart && !header.isPartFrom(m_resumePoint)) {
+        log.LogError("The server sent another part of the file than it was asked for.");
+        return nullptr;
+    }
+    const bool appends = m_mode == Mode::append || (m_mode == Mode::resume && isPart);
+    if (appends) log.LogInfo("opening for append.");
+    m_file = appends ? OutputFile::openForAppendUtf8(m_path, log) : OutputFile::createFileUtf8(m_path, log);
+    if (!m_file) return nullptr;
+    m_before = appends ? m_file->getFileSize64(log) : 0;
+    if (!header.hasFieldWithValue("content-encoding", "gzip")) return m_file.get();
+
+    const StringBuffer path(m_path);
+    if (path.endsWithNoCase(".gz") || path.endsWithNoCase(".tgz")) {
+        log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
+        return m_file.get();
+    }
+    m_gunzip = std::make_unique<GunzipOutput>(*m_file);
+    return m_gunzip.get();
+}
+
+bool HttpFileTarget::finish(LogBase& log) {
+    if (!m_file) return true;
+    const bool isWhole = !m_gunzip || m_gunzip->finish(log);
+    const int64_t size = m_file->getFileSize64(log);
+    m_bytesWritten = size - m_before;
+    log.LogDataInt64("outputLocalFileSize", size);
+    log.LogDataInt64("numOutputBytesWritten", m_bytesWritten);
+    return m_file->closeFile() && isWhole;
+}
+
+}  // namespace quarvel
