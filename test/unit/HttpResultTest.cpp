@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/LogBase.h"
+#include "http/engine/HttpAnswerText.h"
 
 using namespace quarvel;
 
@@ -73,6 +74,34 @@ TEST(HttpResult, ResolvesRedirects) {
         auto result = answered("HTTP/1.1 302 Found\r\nLocation: " + std::string(location) + "\r\n\r\n");
         EXPECT_EQ(result.getRedirectUrl("https://h.test:8443/a/b?c", given, resolved, log), *url != 0);
         EXPECT_EQ(resolved.view(), url);
+    }
+}
+
+TEST(HttpResult, BodiesBecomeText) {
+    LogNull log;
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"text/html; charset=ISO-8859-1", "\xFC", "\xC3\xBC"},
+        {"application/json; charset=iso-8859-1", "\xFC", "\xC3\xBC"},
+        {"application/json", "\xC3\xBC", "\xC3\xBC"},
+        {"text/plain", "\xC3\xBC", "\xC3\xBC"},
+        {"text/plain", "\x80", "\xE2\x82\xAC"},
+        {"text/plain; charset=nonsense", "\xFC", "\xC3\xBC"},
+        {"text/plain; charset=utf-16le", std::string("a\0b\0", 4), "ab"},
+        {"text/html", "<meta charset=\"iso-8859-2\">\xB1", "<meta charset=\"iso-8859-2\">\xC4\x85"},
+        {"", "<!DOCTYPE html><meta charset=\"iso-8859-2\">\xB1",
+         "<!DOCTYPE html><meta charset=\"iso-8859-2\">\xC4\x85"},
+        {"text/xml", "<?xml version=\"1.0\" encoding=\"koi8-r\"?>\xC1",
+         "<?xml version=\"1.0\" encoding=\"koi8-r\"?>\xD0\xB0"},
+        {"image/png", std::string("\xFC\0x", 3), "\xFC x"},
+    };
+    for (auto& [type, bytes, text] : cases) {
+        auto result =
+            answered("HTTP/1.1 200 OK\r\n" + (*type ? "Content-Type: " + std::string(type) : "X: y") + "\r\n\r\n");
+        DataBuffer body;
+        StringBuffer out;
+        body.appendStr(bytes);
+        convertResponseBodyToUtf8(result.response, body, out, log);
+        EXPECT_EQ(out.view(), text) << type;
     }
 }
 

@@ -251,4 +251,41 @@ TEST_F(HttpRoadTest, TellsHowFarItIs) {
     EXPECT_FALSE(fetch(server.url("/file/")));
 }
 
+// Each connection logs in by itself: hello, challenge, proof. The body goes with the proof alone.
+constexpr const char* ntlm = R"js(
+const challenge = Buffer.alloc(48);
+challenge.write('NTLMSSP');
+challenge[8] = 2;
+challenge.writeUInt32LE(0x00088201, 20);
+challenge.write('12345678', 24);
+const server = http.createServer((request, response) => {
+  const { socket, headers } = request, message = Buffer.from((headers.authorization || '').slice(5), 'base64');
+  let size = 0;
+  request.on('data', (data) => (size += data.length)).on('end', () => {
+    const kind = message[8] || 0;
+    socket.sizes = `${socket.sizes || ''}${kind}:${size} `;
+    if (kind === 3) socket.user = message.toString('utf16le').match(/joe|ann/)[0];
+    if (socket.user) return response.writeHead(200).end(`${socket.user} ${socket.sizes}`.trim());
+    response.writeHead(401, { 'www-authenticate': kind === 1 ? `NTLM ${challenge.toString('base64')}` : ['Negotiate', 'NTLM'] }).end();
+  });
+}))js";
+
+TEST_F(HttpFixture, NtlmLogsAConnectionIn) {
+    const NodeServer server(ntlm);
+    options.login.setFromUtf8("joe");
+    EXPECT_EQ(get(server.url()), "401 ");
+    options.setPassword("pw", log);
+    _qvHttpRequest request;
+    request.setRequestVerb("POST");
+    request.setBodyBytes({reinterpret_cast<const uint8_t*>("body"), 4});
+    client.disconnectAll(nullptr, log);
+    EXPECT_EQ(post(server.url(), request), "200 joe 0:4 1:0 3:4");
+    EXPECT_EQ(get(server.url()), "200 joe 0:4 1:0 3:4 0:0");
+    // Another user never works on joe's connection.
+    options.login.setFromUtf8("ann");
+    EXPECT_EQ(get(server.url()), "200 ann 0:0 1:0 3:0");
+    options.login.clear();
+    EXPECT_EQ(get(server.url()), "401 ");
+}
+
 }  // namespace

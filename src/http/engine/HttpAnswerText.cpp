@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "compress/Gzip.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "header/FileTypes.h"
 #include "http/engine/HttpResult.h"
@@ -20,10 +21,9 @@ Kind kindOf(const HttpResponseHeader& header, const DataBuffer& body) {
     StringBuffer type;
     header.getField("Content-Type", type);
     if (type.isEmpty()) {
-        if (body.containsSubstring("<?xml", 1024)) return Kind::xml;
-        return body.containsSubstring("<!DOCTYPE HTML", 1024) || body.containsSubstring("<!doctype html", 1024)
-                   ? Kind::html
-                   : Kind::binary;
+        const std::string_view start = body.text().substr(0, 1024);
+        if (start.find("<?xml") != start.npos) return Kind::xml;
+        return findIgnoringCase(start, "<!doctype html") != start.npos ? Kind::html : Kind::binary;
     }
     if (!isTextContentType(type)) return Kind::binary;
     return type.containsNoCase("html")   ? Kind::html

@@ -1,0 +1,22 @@
+#include "net/names/ServiceHosts.h"
+
+#include "core/StringBuffer.h"
+#include "platform/Settings.h"
+
+namespace quarvel {
+
+void serviceUrl(ServiceHost service, TextView path, StringBuffer& out) {
+    static constexpr struct {
+        const char* setting;
+        const char* host;
+    } services[] = {
+        {"SharePointLogin", "login.microsoftonline.com"},
+    };
+    auto& known = services[size_t(service)];
+    const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);
+    out.setString(chosen.value_or(known.host));
+    if (!out.contains("://")) out.prepend("https://");
+    out.append(path);
+}
+
+}  // namespace quarvel

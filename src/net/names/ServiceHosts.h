@@ -1,0 +1,21 @@
+#pragma once
+
+#include "core/TextView.h"
+
+namespace quarvel {
+
+class StringBuffer;
+
+// The public services that the module knows by host name. The user's settings can name another host for each, with or
+// without "http://" or "https://" in front:
+//
+//     [CURRENT_USER/Software/quarvel/ServiceHosts]
+//     SharePointLogin = http://localhost:8080
+//
+// A new service is a line in ServiceHosts.cpp.
+enum class ServiceHost { sharePointLogin };
+
+// Replaces the output by the URL of a path there; without a scheme it is an https URL.
+void serviceUrl(ServiceHost service, TextView path, StringBuffer& out);
+
+}  // namespace quarvel
