@@ -13,7 +13,7 @@
 #include "core/DataBuffer.h"
 #include "core/HashMap.h"
 #include "core/PtrArray.h"
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 
 using namespace quarvel;
 

@@ -4,7 +4,7 @@
 
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/Encode.h"
 

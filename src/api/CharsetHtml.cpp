@@ -2,7 +2,7 @@
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
 #include "text/HtmlHelp.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
 
 // The members of Charset that know of HTML.

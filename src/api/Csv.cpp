@@ -1,7 +1,7 @@
 #include "api/Csv.h"
 
 #include "core/MethodFrame.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 namespace quarvel {
 

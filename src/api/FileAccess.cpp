@@ -7,7 +7,7 @@
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
 #include "platform/Error.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 namespace quarvel {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "api/DateTime.h"
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 
 namespace quarvel {
 

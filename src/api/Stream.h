@@ -5,7 +5,7 @@
 #include "io/OutputFile.h"
 #include "io/ReadUntilMatch.h"
 #include "io/StreamBuf.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 namespace quarvel {
 

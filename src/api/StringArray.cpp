@@ -5,7 +5,7 @@
 #include "core/MethodFrame.h"
 #include "core/Wildcard.h"
 #include "io/EnsureDir.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/ClsBase.h"
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 
 namespace quarvel {
 

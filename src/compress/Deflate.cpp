@@ -39,8 +39,8 @@ static bool deflateSource(bool zlib, _qvDataSource& source, _qvOutput& output, i
     bool done = false;
     for (bool first = true; !window.ended(); first = false) {
         if (!window.readMore())
-            return fail(
-                log, first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
+            return fail(log,
+                        first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
         seen(window.unread());
         for (stream.in = window.unread(); !stream.in.empty();)
             if (!step(false, done)) return fail(log, "Failed to write compressed data to output file.");
@@ -57,12 +57,12 @@ static bool deflateSource(bool zlib, _qvDataSource& source, _qvOutput& output, i
     return output.writeBytes(trailer, sizeof trailer, io, log) || fail(log, "Failed to write adler checksum.");
 }
 
-bool deflateFromSource(bool zlib, _qvDataSource& source, _qvOutput& output, int level, const _qvIoParams& io,
+bool deflateFromSource(_qvDataSource& source, _qvOutput& output, DeflateForm form, int level, const _qvIoParams& io,
                        LogBase& log) {
-    return deflateSource(zlib, source, output, level, io, log, [](std::span<const uint8_t>) {});
+    return deflateSource(form == DeflateForm::zlib, source, output, level, io, log, [](std::span<const uint8_t>) {});
 }
 
-bool deflateSourceWithCrc(_qvDataSource& source, int level, _qvOutput& output, uint32_t& crc, uint64_t& inputSize,
+bool deflateSourceWithCrc(_qvDataSource& source, _qvOutput& output, uint32_t& crc, uint64_t& inputSize, int level,
                           const _qvIoParams& io, LogBase& log) {
     crc = 0;
     inputSize = 0;
@@ -72,49 +72,49 @@ bool deflateSourceWithCrc(_qvDataSource& source, int level, _qvOutput& output, u
     });
 }
 
-bool deflateDbToDb(bool zlib, const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor,
+bool deflateDbToDb(const DataBuffer& in, DataBuffer& out, DeflateForm form, int level, ProgressMonitor* monitor,
                    LogBase& log) {
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(out);
-    return deflateFromSource(zlib, source, output, level, monitor, log);
+    return deflateFromSource(source, output, form, level, monitor, log);
 }
 
-bool deflateFile(bool zlib, TextView inPath, TextView outPath, int level, ProgressMonitor* monitor, LogBase& log) {
+bool deflateFile(TextView inPath, TextView outPath, DeflateForm form, int level, ProgressMonitor* monitor,
+                 LogBase& log) {
     LogContextExitor context(log, "deflateFile");
     const _qvIoParams io(monitor);
     return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
-        return deflateFromSource(zlib, in, out, level, io, log);
+        return deflateFromSource(in, out, form, level, io, log);
     });
 }
 
-static bool inflateStream(InflateState& inflater, bool zlib, _qvDataSource& source, _qvOutput& output,
-                          const _qvIoParams& io, uint32_t timeoutMs, LogBase& log) {
+static bool inflateStream(InflateState& inflater, _qvDataSource& source, _qvOutput& output, DeflateForm form,
+                          uint32_t timeoutMs, const _qvIoParams& io, LogBase& log) {
     LogContextExitor context(log, "inflateFromSource");
-    if (!inflater.inflateSource(source, 0, output, io, timeoutMs, log))
-        return fail(log, "Inflate from source failed.");
-    if (zlib && !inflater.hasRightChecksum())
+    if (!inflater.inflateSource(source, 0, output, io, timeoutMs, log)) return fail(log, "Inflate from source failed.");
+    if (form == DeflateForm::zlib && !inflater.hasRightChecksum())
         return fail(log, "Computed and received Adler checksums do NOT match.");
     return true;
 }
 
-bool inflateFromSource(bool zlib, _qvDataSource& source, _qvOutput& output, bool deflate64, const _qvIoParams& io,
-                       uint32_t timeoutMs, LogBase& log) {
-    InflateState inflater(zlib, deflate64);
-    return inflateStream(inflater, zlib, source, output, io, timeoutMs, log);
+bool inflateFromSource(_qvDataSource& source, _qvOutput& output, DeflateForm form, uint32_t timeoutMs,
+                       const _qvIoParams& io, LogBase& log) {
+    InflateState inflater(form == DeflateForm::zlib, form == DeflateForm::deflate64);
+    return inflateStream(inflater, source, output, form, timeoutMs, io, log);
 }
 
-bool inflateDbToDb(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64, const _qvIoParams& io,
-                   uint32_t timeoutMs, LogBase& log) {
+bool inflateDbToDb(const DataBuffer& in, DataBuffer& out, DeflateForm form, uint32_t timeoutMs, const _qvIoParams& io,
+                   LogBase& log) {
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(out);
-    return inflateFromSource(zlib, source, output, deflate64, io, timeoutMs, log);
+    return inflateFromSource(source, output, form, timeoutMs, io, log);
 }
 
-bool inflateFile(bool zlib, TextView inPath, TextView outPath, bool deflate64, ProgressMonitor* monitor, LogBase& log) {
+bool inflateFile(TextView inPath, TextView outPath, DeflateForm form, ProgressMonitor* monitor, LogBase& log) {
     const _qvIoParams io(monitor);
     return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
-        InflateState inflater(zlib, deflate64);
-        if (!inflateStream(inflater, zlib, in, out, io, 0, log)) return false;
+        InflateState inflater(form == DeflateForm::zlib, form == DeflateForm::deflate64);
+        if (!inflateStream(inflater, in, out, form, 0, io, log)) return false;
         return inflater.isFinished() || fail(log, "The deflate data are cut off.");
     });
 }
@@ -146,19 +146,19 @@ bool QuarvelDeflate::run(Step step, std::span<const uint8_t> data, DataBuffer& o
     return true;
 }
 
-bool QuarvelDeflate::beginCompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
-                                   ProgressMonitor* monitor) {
+bool QuarvelDeflate::beginCompress(std::span<const uint8_t> data, DataBuffer& out, ProgressMonitor* monitor,
+                                   LogBase& log) {
     m_stream = std::make_unique<ZeeStream>();
     m_stream->init(level, false);
     return run(Step::compress, data, out, "Deflate aborted by application (1)", log, monitor);
 }
 
-bool QuarvelDeflate::moreCompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
-                                  ProgressMonitor* monitor) {
+bool QuarvelDeflate::moreCompress(std::span<const uint8_t> data, DataBuffer& out, ProgressMonitor* monitor,
+                                  LogBase& log) {
     return run(Step::compress, data, out, "Deflate aborted by application (2)", log, monitor);
 }
 
-bool QuarvelDeflate::endCompress(DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+bool QuarvelDeflate::endCompress(DataBuffer& out, ProgressMonitor* monitor, LogBase& log) {
     return run(Step::finish, {}, out, "Deflate aborted by application (3)", log, monitor);
 }
 
@@ -168,13 +168,13 @@ bool QuarvelDeflate::beginZlibCompress(DataBuffer& out, LogBase&) {
     return m_stream->init(level, true);
 }
 
-bool QuarvelDeflate::compressChunkFullFlush(const DataBuffer& in, bool storeOnly, DataBuffer& out, LogBase& log,
-                                            ProgressMonitor* monitor) {
+bool QuarvelDeflate::compressChunkFullFlush(const DataBuffer& in, bool storeOnly, DataBuffer& out,
+                                            ProgressMonitor* monitor, LogBase& log) {
     return run(storeOnly ? Step::store : Step::flush, in.bytes(), out, "Deflate aborted by application (2)", log,
                monitor);
 }
 
-bool QuarvelDeflate::appendAdler(DataBuffer& out, LogBase& log, ProgressMonitor*) {
+bool QuarvelDeflate::appendAdler(DataBuffer& out, ProgressMonitor*, LogBase& log) {
     if (!m_stream) return fail(log, "Deflate not initialized.");
     if (log.isVerbose()) {
         log.LogInfo("Adding adler checksum.");
@@ -183,14 +183,14 @@ bool QuarvelDeflate::appendAdler(DataBuffer& out, LogBase& log, ProgressMonitor*
     return out.appendUint32BE(m_stream->adler());
 }
 
-bool QuarvelDeflate::beginDecompress(bool zlib, std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
-                                     ProgressMonitor* monitor) {
-    m_inflater = std::make_unique<InflateState>(zlib);
-    return moreDecompress(data, out, log, monitor);
+bool QuarvelDeflate::beginDecompress(std::span<const uint8_t> data, DataBuffer& out, DeflateForm form,
+                                     ProgressMonitor* monitor, LogBase& log) {
+    m_inflater = std::make_unique<InflateState>(form == DeflateForm::zlib);
+    return moreDecompress(data, out, monitor, log);
 }
 
-bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& out, LogBase& log,
-                                    ProgressMonitor* monitor) {
+bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& out, ProgressMonitor* monitor,
+                                    LogBase& log) {
     if (!m_inflater) return fail(log, "Inflator not initialized.");
     if (data.empty()) return true;
     OutputDataBuffer output(out);
@@ -198,7 +198,7 @@ bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& o
     return m_inflater->inflateBlock(data, unconsumed, output, monitor, log);
 }
 
-bool QuarvelDeflate::endDecompress(DataBuffer&, LogBase&, ProgressMonitor*) {
+bool QuarvelDeflate::endDecompress(DataBuffer&, ProgressMonitor*, LogBase&) {
     m_inflater.reset();
     return true;
 }

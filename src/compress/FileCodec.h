@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 #include "io/Output.h"
 
 namespace quarvel {

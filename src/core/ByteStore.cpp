@@ -7,7 +7,7 @@
 #include <new>
 #include <vector>
 
-#include "platform/Memory.h"
+#include "platform/LargePages.h"
 
 namespace quarvel {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/DataBuffer.h"
-#include "platform/Random.h"
+#include "platform/SystemRandom.h"
 
 namespace quarvel {
 

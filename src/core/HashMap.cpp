@@ -2,7 +2,7 @@
 
 #include "core/ParamSet.h"
 #include "core/PtrArray.h"
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 
 namespace quarvel {
 

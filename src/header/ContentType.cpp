@@ -6,7 +6,7 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "header/ParamString.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {

@@ -5,7 +5,7 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "header/ContentType.h"
 #include "text/EncodingConvert.h"
 #include "header/HeaderCodePage.h"

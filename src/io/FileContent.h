@@ -1,6 +1,6 @@
 #pragma once
 
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 
 namespace quarvel {
 

@@ -2,7 +2,7 @@
 
 #include "core/Lock.h"
 #include "io/DataSource.h"
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 
 namespace quarvel {
 

@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "io/FileSys.h"
-#include "platform/Random.h"
+#include "platform/SystemRandom.h"
 
 namespace quarvel {
 

@@ -2,7 +2,7 @@
 
 #include "io/FileSys.h"
 #include "platform/Error.h"
-#include "platform/Random.h"
+#include "platform/SystemRandom.h"
 
 namespace quarvel {
 

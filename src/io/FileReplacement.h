@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 
 namespace quarvel {
 

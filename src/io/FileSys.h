@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/PtrArray.h"
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 #include "platform/FileSystem.h"
 
 namespace quarvel {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "io/DataSource.h"
-#include "io/FileAccess.h"
+#include "io/RandomAccessFile.h"
 
 namespace quarvel {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 #include "io/Output.h"
 
 namespace quarvel {

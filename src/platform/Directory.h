@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/FileStatus.h"
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 namespace quarvel::platform {
 

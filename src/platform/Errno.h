@@ -3,7 +3,7 @@
 #include <string>
 
 #include "platform/Error.h"
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 // For the sources of this folder alone.
 namespace quarvel::platform {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "platform/FileStatus.h"
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 namespace quarvel::platform {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 namespace quarvel::platform {
 

@@ -5,7 +5,7 @@
 
 #include "platform/File.h"
 #include "platform/FileStatus.h"
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 namespace quarvel::platform {
 

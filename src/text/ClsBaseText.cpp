@@ -1,5 +1,5 @@
 #include "core/ClsBase.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/Encode.h"
 #include "text/EncodingConvert.h"
 

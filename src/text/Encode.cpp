@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/LogBase.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/Radix.h"
 #include "text/Uuencode.h"

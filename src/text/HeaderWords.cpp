@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 

@@ -1,8 +1,8 @@
 // Members of the core's texts that read and write files in a charset.
 
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 #include "io/FileSys.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
 
 namespace quarvel {

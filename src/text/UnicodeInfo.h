@@ -3,7 +3,7 @@
 #include <array>
 #include <string_view>
 
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 namespace quarvel {
 

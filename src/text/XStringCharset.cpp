@@ -4,7 +4,7 @@
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "core/XString.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/Encode.h"
 #include "text/EncodingConvert.h"

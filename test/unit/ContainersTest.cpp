@@ -12,7 +12,7 @@
 #include "core/ParseEngine.h"
 #include "core/Queue.h"
 #include "core/StringSeen.h"
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 #include "core/XString.h"
 
 using namespace quarvel;

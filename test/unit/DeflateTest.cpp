@@ -1,7 +1,7 @@
 #include "CodecSamples.h"
 #include "compress/Deflate.h"
-#include "compress/Gzip.h"
 #include "compress/GzipReader.h"
+#include "compress/GzipStream.h"
 #include "compress/Inflate.h"
 
 using namespace quarvel;
@@ -14,7 +14,7 @@ DataBuffer toDb(const Bytes& bytes) { return DataBuffer(std::span<const uint8_t>
 Bytes deflated(const Bytes& data, int level, bool zlib = false) {
     LogNull log;
     DataBuffer out;
-    EXPECT_TRUE(deflateDbToDb(zlib, toDb(data), out, level, nullptr, log));
+    EXPECT_TRUE(deflateDbToDb(toDb(data), out, zlib ? DeflateForm::zlib : DeflateForm::bare, level, nullptr, log));
     return bytesOf(out);
 }
 
@@ -76,7 +76,7 @@ TEST(Deflate, OtherProgramsReadAndWriteIt) {
         EXPECT_TRUE(
             folder.run(python + "open(\"packed\", \"wb\").write(zlib.compress(d, " + std::to_string(level) + "))'"));
         DataBuffer out;
-        EXPECT_TRUE(inflateDbToDb(true, toDb(folder.read("packed")), out, false, {}, 0, log));
+        EXPECT_TRUE(inflateDbToDb(toDb(folder.read("packed")), out, DeflateForm::zlib, 0, {}, log));
         EXPECT_TRUE(bytesOf(out) == data);
     }
     // Long runs give the long matches that this form has.
@@ -97,29 +97,29 @@ TEST(Deflate, FlushedChunksCanBeReadAtOnce) {
     const Bytes data = sample(400'000);
     size_t at = 0;
     ASSERT_TRUE(compressor.beginZlibCompress(out, log));
-    ASSERT_TRUE(decompressor.beginDecompress(true, out.bytes(), back, log, nullptr));
+    ASSERT_TRUE(decompressor.beginDecompress(out.bytes(), back, DeflateForm::zlib, nullptr, log));
     for (size_t size : {5u, 63u, 64u, 200'000u, 1u, 70'000u, 100'000u}) {
         const Bytes chunk(data.begin() + ptrdiff_t(at), data.begin() + ptrdiff_t(at + size));
         at += size;
         out.clear();
-        ASSERT_TRUE(compressor.compressChunkFullFlush(toDb(chunk), size == 70'000, out, log, nullptr));
+        ASSERT_TRUE(compressor.compressChunkFullFlush(toDb(chunk), size == 70'000, out, nullptr, log));
         if (size == 63) {
             Bytes stored = hex("003f00c0ff");
             stored.insert(stored.end(), chunk.begin(), chunk.end());
             for (uint8_t byte : hex("000000ffff")) stored.push_back(byte);
             EXPECT_EQ(bytesOf(out), stored);
         }
-        ASSERT_TRUE(decompressor.moreDecompress(out.bytes(), back, log, nullptr));
+        ASSERT_TRUE(decompressor.moreDecompress(out.bytes(), back, nullptr, log));
         ASSERT_EQ(back.getSize(), at);
     }
     out.clear();
-    EXPECT_TRUE(compressor.endCompress(out, log, nullptr) && compressor.appendAdler(out, log, nullptr));
-    EXPECT_TRUE(decompressor.moreDecompress(out.bytes(), back, log, nullptr));
+    EXPECT_TRUE(compressor.endCompress(out, nullptr, log) && compressor.appendAdler(out, nullptr, log));
+    EXPECT_TRUE(decompressor.moreDecompress(out.bytes(), back, nullptr, log));
     EXPECT_TRUE(bytesOf(back) == Bytes(data.begin(), data.begin() + ptrdiff_t(at)));
 
     ErrorLog errors;
-    EXPECT_FALSE(compressor.moreCompress(toDb(data).bytes(), out, errors, nullptr));
-    EXPECT_FALSE(QuarvelDeflate().moreCompress({}, out, errors, nullptr));
+    EXPECT_FALSE(compressor.moreCompress(toDb(data).bytes(), out, nullptr, errors));
+    EXPECT_FALSE(QuarvelDeflate().moreCompress({}, out, nullptr, errors));
     EXPECT_EQ(errors.error, "Deflate not initialized.");
 }
 
@@ -145,7 +145,8 @@ TEST(Inflate, RefusesWhatIsDamaged) {
             int number = -1;
         } log;
         DataBuffer out;
-        const bool done = inflateDbToDb(one.zlib, toDb(hex(one.data)), out, false, {}, 0, log);
+        const bool done =
+            inflateDbToDb(toDb(hex(one.data)), out, one.zlib ? DeflateForm::zlib : DeflateForm::bare, 0, {}, log);
         EXPECT_EQ(done, one.error == 0);
         EXPECT_EQ(log.number, one.error ? one.error : -1);
     }
@@ -155,7 +156,7 @@ TEST(Inflate, RefusesWhatIsDamaged) {
             deflated(sample(20'000), 6),
             [&](const Bytes& data) {
                 DataBuffer out;
-                inflateDbToDb(false, toDb(data), out, deflate64, {}, 0, log);
+                inflateDbToDb(toDb(data), out, deflate64 ? DeflateForm::deflate64 : DeflateForm::bare, 0, {}, log);
             },
             3000);
     }
@@ -176,31 +177,31 @@ TEST(Gzip, ReadsAndWritesMembers) {
     Bytes all = data;
     for (char c : std::string("more")) all.push_back(uint8_t(c));
     DataBuffer out;
-    EXPECT_TRUE(unGzipDbToDb(toDb(folder.read("all.gz")), out, log, nullptr));
+    EXPECT_TRUE(unGzipDbToDb(toDb(folder.read("all.gz")), out, nullptr, log));
     EXPECT_TRUE(bytesOf(out) == all);
     const Bytes packed = folder.read("all.gz");
     ChoppySource choppy(packed, 300);
     out.clear();
     OutputDataBuffer output(out);
-    EXPECT_TRUE(unGzipSource(choppy, output, {}, log, 1000));
+    EXPECT_TRUE(unGzipSource(choppy, output, 1000, {}, log));
     EXPECT_TRUE(bytesOf(out) == all);
 
     folder.write("page", folder.read("a.txt.gz"));
     ASSERT_TRUE(folder.run("printf head > web; cat page >> web"));
-    EXPECT_TRUE(inPlaceUnGzipFile(folder / "web", 4, log, nullptr));
+    EXPECT_TRUE(inPlaceUnGzipFile(folder / "web", 4, nullptr, log));
     EXPECT_EQ(folder.read("web").size(), data.size() + 4);
-    EXPECT_TRUE(unGzipFile(folder / "page", folder / "page", log, nullptr));
+    EXPECT_TRUE(unGzipFile(folder / "page", folder / "page", nullptr, log));
     EXPECT_TRUE(folder.read("page") == data);
 
     Bytes cut = folder.read("a.txt.gz");
     cut.resize(cut.size() - 9);
     folder.write("cut", cut);
-    EXPECT_TRUE(unGzipDbToDb(toDb(cut), out, log, nullptr));
-    EXPECT_FALSE(inPlaceUnGzipFile(folder / "cut", 0, log, nullptr));
+    EXPECT_TRUE(unGzipDbToDb(toDb(cut), out, nullptr, log));
+    EXPECT_FALSE(inPlaceUnGzipFile(folder / "cut", 0, nullptr, log));
     EXPECT_TRUE(folder.read("cut") == cut);
 
     out.clear();
-    EXPECT_TRUE(gzipDbToDb({}, 6, out, log, nullptr));
+    EXPECT_TRUE(gzipDbToDb({}, out, 6, nullptr, log));
     EXPECT_EQ(bytesOf(out), hex("1f8b080000000000000b03000000000000000000"));
 }
 
@@ -208,7 +209,7 @@ TEST(Gzip, SkipsEveryPartOfAHeader) {
     LogNull log;
     DataBuffer member, out;
     const Bytes extra(300, 0);
-    buildGzipHeader(member, "name", true, FileTime64(1'000'000'000), toDb(extra), "a comment", log);
+    buildGzipHeader(member, {6, FileTime64(1'000'000'000), "name", "a comment", toDb(extra)}, log);
     member.getData()[3] |= 2;
     member.appendTwoBytes(7, 7);
     const size_t size = member.getSize();
@@ -233,7 +234,7 @@ TEST(Gzip, SkipsEveryPartOfAHeader) {
         {"1f8b0808000000000000414243", "Failed to read original filename"}};
     for (const auto& [data, message] : bad) {
         ErrorLog errors;
-        EXPECT_FALSE(unGzipDbToDb(toDb(hex(data)), out, errors, nullptr));
+        EXPECT_FALSE(unGzipDbToDb(toDb(hex(data)), out, nullptr, errors));
         EXPECT_EQ(errors.error, message);
     }
 }
@@ -245,13 +246,13 @@ TEST(Gzip, SurvivesDamage) {
         const Bytes data = sample(5000, unsigned(i));
         _qvMemoryDataSource in(data);
         OutputDataBuffer out(members);
-        ASSERT_TRUE(gzipSource(in, 6, out, "name", true, FileTime64(1), toDb({1, 2, 3}), "comment", {}, log));
+        ASSERT_TRUE(gzipSource(in, out, {6, FileTime64(1), "name", "comment", toDb({1, 2, 3})}, {}, log));
     }
     expectSurvival(
         bytesOf(members),
         [&](const Bytes& data) {
             DataBuffer out;
-            unGzipDbToDb(toDb(data), out, log, nullptr);
+            unGzipDbToDb(toDb(data), out, nullptr, log);
             ChoppySource choppy(data, 100);
             OutputDataBuffer output(out);
             GzipReader().readAll(

@@ -4,7 +4,7 @@
 #include <iconv.h>
 
 #include "core/XString.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/CodePages.h"
 #include "text/UnicodeInfo.h"
 

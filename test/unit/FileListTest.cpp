@@ -4,7 +4,7 @@
 
 #include "TempFolder.h"
 #include "io/EnsureDir.h"
-#include "io/FileAccess.h"
+#include "io/RandomAccessFile.h"
 #include "io/FileInfo.h"
 #include "io/FileSys.h"
 #include "io/SystemSettings.h"

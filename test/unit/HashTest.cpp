@@ -12,7 +12,7 @@
 #include "core/XString.h"
 #include "crypto/Oid.h"
 #include "crypto/hash/Bcrypt.h"
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/hash/Haval.h"
 #include "crypto/hash/Hmac.h"

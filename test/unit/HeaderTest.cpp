@@ -7,7 +7,7 @@
 #include "xml/api/Xml.h"
 #include "core/LogBase.h"
 #include "header/EmailAddress.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "header/ContentType.h"
 #include "header/MimeHeader.h"
 #include "header/RawHeader.h"

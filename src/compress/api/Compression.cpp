@@ -1,8 +1,7 @@
-#include "compress/api/Compression.h"
+#include "compress/api/CompressionCall.h"
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "core/MethodFrame.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -11,23 +10,34 @@ static void logSize(LogBase& log, TextView tag, const DataBuffer& data) {
     log.LogDataInt64(tag, int64_t(data.getSize()));
 }
 
-ClsCompression::ClsCompression() { m_charset.setByCodePage(codepage::ansi); }
+ClsCompression::ClsCompression() {
+    m_settings.change([](auto& settings) { settings.charset.setByCodePage(codepage::ansi); });
+}
+
+ClsCompression::Call::Call(ClsCompression& object, TextView method) : MethodFrame(object, method) {
+    object.m_settings.read([&](auto& settings) {
+        object.m_charset = settings.charset;
+        object.m_encode = settings.encode;
+        object.m_compress.algorithm = settings.algorithmId;
+    });
+    object.m_compress.level = object.m_deflateLevel;
+}
 
 // Properties
 
 void ClsCompression::get_Algorithm(XString& out) const {
-    CritSecExitor lock(*this);
-    out.setFromSbUtf8(m_algorithm);
+    out.setFromUtf8(m_settings.read([](auto& settings) { return settings.algorithm; }));
 }
 
 void ClsCompression::put_Algorithm(const XString& name) {
-    CritSecExitor lock(*this);
     StringBuffer wanted(name);
     wanted.trim();
     wanted.toLowerCase();
-    auto choose = [&](const char* algorithm, QuarvelCompress::Algorithm number) {
-        m_algorithm.setString(algorithm);
-        m_compress.algorithm = number;
+    auto choose = [&](const char* algorithm, QuarvelCompress::Algorithm id) {
+        m_settings.change([&](auto& settings) {
+            settings.algorithm = algorithm;
+            settings.algorithmId = id;
+        });
     };
     if (wanted.equals("deflate")) return choose("deflate", QuarvelCompress::rawDeflate);
     if (wanted.contains("zlib")) return choose("zlib", QuarvelCompress::zlib);
@@ -38,23 +48,16 @@ void ClsCompression::put_Algorithm(const XString& name) {
 }
 
 void ClsCompression::get_Charset(XString& out) const {
-    CritSecExitor lock(*this);
-    out.setFromUtf8(m_charset.getName());
+    m_settings.read([&](auto& settings) { out.setFromUtf8(settings.charset.getName()); });
 }
-
 void ClsCompression::put_Charset(const XString& name) {
-    CritSecExitor lock(*this);
-    m_charset.setByName(name);
+    m_settings.change([&](auto& settings) { settings.charset.setByName(name); });
 }
-
 void ClsCompression::get_EncodingMode(XString& out) const {
-    CritSecExitor lock(*this);
-    m_encode.get_EncodingMode(out);
+    m_settings.read([&](auto& settings) { settings.encode.get_EncodingMode(out); });
 }
-
 void ClsCompression::put_EncodingMode(const XString& name) {
-    CritSecExitor lock(*this);
-    m_encode.put_EncodingMode(name);
+    m_settings.change([&](auto& settings) { settings.encode.put_EncodingMode(name); });
 }
 
 // Text and bytes
@@ -91,7 +94,7 @@ bool ClsCompression::run(Whole work, const DataBuffer& in, DataBuffer& out, Prog
 }
 
 bool ClsCompression::CompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "CompressBytes");
+    Call frame(*this, "CompressBytes");
     logSize(frame.log(), "inSize", data);
     const bool done = run(&QuarvelCompress::compressBytes, data, out, progress, frame.log());
     logSize(frame.log(), "outSize", out);
@@ -99,7 +102,7 @@ bool ClsCompression::CompressBytes(const DataBuffer& data, DataBuffer& out, Prog
 }
 
 bool ClsCompression::CompressBytesENC(const DataBuffer& data, XString& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "CompressBytesENC");
+    Call frame(*this, "CompressBytesENC");
     logSize(frame.log(), "InSize", data);
     DataBuffer packed;
     return frame.finish(run(&QuarvelCompress::compressBytes, data, packed, progress, frame.log()) &&
@@ -107,14 +110,14 @@ bool ClsCompression::CompressBytesENC(const DataBuffer& data, XString& out, Prog
 }
 
 bool ClsCompression::CompressString(const XString& text, DataBuffer& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "CompressString");
+    Call frame(*this, "CompressString");
     DataBuffer bytes;
     return frame.finish(toBytes(text, bytes, frame.log()) &&
                         run(&QuarvelCompress::compressBytes, bytes, out, progress, frame.log()));
 }
 
 bool ClsCompression::CompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "CompressStringENC");
+    Call frame(*this, "CompressStringENC");
     DataBuffer bytes, packed;
     return frame.finish(toBytes(text, bytes, frame.log()) &&
                         run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log()) &&
@@ -125,7 +128,7 @@ bool ClsCompression::CompressSb(ClsStringBuilder& text, ClsBinData& out, Progres
     XString content;
     text.GetAsString(content);
     CritSecPairExitor lock(*this, out);
-    MethodFrame frame(*this, "CompressSb");
+    Call frame(*this, "CompressSb");
     DataBuffer bytes, packed;
     return frame.finish(toBytes(content, bytes, frame.log()) &&
                         run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log()) &&
@@ -133,7 +136,7 @@ bool ClsCompression::CompressSb(ClsStringBuilder& text, ClsBinData& out, Progres
 }
 
 bool ClsCompression::DecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DecompressBytes");
+    Call frame(*this, "DecompressBytes");
     logSize(frame.log(), "InSize", data);
     const bool done = run(&QuarvelCompress::decompressBytes, data, out, progress, frame.log());
     logSize(frame.log(), "OutSize", out);
@@ -141,7 +144,7 @@ bool ClsCompression::DecompressBytes(const DataBuffer& data, DataBuffer& out, Pr
 }
 
 bool ClsCompression::DecompressBytesENC(const XString& text, DataBuffer& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DecompressBytesENC");
+    Call frame(*this, "DecompressBytesENC");
     DataBuffer packed;
     m_encode.decodeString(text, packed, false, frame.log());
     logSize(frame.log(), "InDecodedBytesLen", packed);
@@ -149,7 +152,7 @@ bool ClsCompression::DecompressBytesENC(const XString& text, DataBuffer& out, Pr
 }
 
 bool ClsCompression::DecompressString(const DataBuffer& data, XString& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DecompressString");
+    Call frame(*this, "DecompressString");
     logSize(frame.log(), "InSize", data);
     DataBuffer bytes;
     return frame.finish(run(&QuarvelCompress::decompressBytes, data, bytes, progress, frame.log()) &&
@@ -157,7 +160,7 @@ bool ClsCompression::DecompressString(const DataBuffer& data, XString& out, Prog
 }
 
 bool ClsCompression::DecompressStringENC(const XString& text, XString& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DecompressStringENC");
+    Call frame(*this, "DecompressStringENC");
     DataBuffer packed, bytes;
     m_encode.decodeString(text, packed, false, frame.log());
     logSize(frame.log(), "InDecodedBytesLen", packed);
@@ -170,7 +173,7 @@ bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, Progr
     DataBuffer packed, bytes;
     data.GetBinary(packed);
     CritSecPairExitor lock(*this, out);
-    MethodFrame frame(*this, "DecompressSb");
+    Call frame(*this, "DecompressSb");
     logSize(frame.log(), "InSize", packed);
     return frame.finish(run(&QuarvelCompress::decompressBytes, packed, bytes, progress, frame.log()) &&
                         appendCharsetText(bytes, out.content(), frame.log()));
@@ -178,7 +181,7 @@ bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, Progr
 
 bool ClsCompression::runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress) {
     CritSecPairExitor lock(*this, data);
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     const bool verbose = frame.log().isVerbose();
     if (verbose) logSize(frame.log(), "inSize", data.data());
     const bool done = run(work, data.data(), data.data(), progress, frame.log());
@@ -196,7 +199,7 @@ bool ClsCompression::DecompressBd(ClsBinData& data, ProgressEvent* progress) {
 
 bool ClsCompression::runFile(TextView method, WholeFile work, const XString& inPath, const XString& outPath,
                              ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     frame.log().LogDataX("InFilename", inPath);
     frame.log().LogDataX("OutFilename", outPath);
     ProgressMonitor monitor(*this, progress);

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "compress/Compress.h"
+#include "compress/AnyCodec.h"
 #include "core/ClsBase.h"
 #include "core/DataBuffer.h"
 #include "core/ProgressEvent.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/Encode.h"
 #include "text/TextPieces.h"
 
@@ -25,8 +25,8 @@ public:
     void put_Algorithm(const XString& name);
     void get_Charset(XString& out) const;
     void put_Charset(const XString& name);
-    int get_DeflateLevel() const { return m_compress.level; }
-    void put_DeflateLevel(int level) { m_compress.level = level < 0 || level > 9 ? 6 : level; }
+    int get_DeflateLevel() const { return m_deflateLevel; }
+    void put_DeflateLevel(int level) { m_deflateLevel = level < 0 || level > 9 ? 6 : level; }
     void get_EncodingMode(XString& out) const;
     void put_EncodingMode(const XString& name);
 
@@ -74,6 +74,7 @@ public:
     bool EndDecompressStringENC(XString& out, ProgressEvent* progress);
 
 private:
+    class Call;
     enum class Phase { begin, more, end };
     using Whole = bool (QuarvelCompress::*)(const DataBuffer&, DataBuffer&, const _qvIoParams&, LogBase&);
     using WholeFile = bool (QuarvelCompress::*)(const XString&, const XString&, const _qvIoParams&, LogBase&);
@@ -109,7 +110,16 @@ private:
     void encodeCarrying(Phase phase, const DataBuffer& bytes, XString& out, LogBase& log);
     void decodeCarrying(Phase phase, const XString& text, DataBuffer& out, LogBase& log);
 
-    StringBuffer m_algorithm{"ppmd"};
+    struct Settings {
+        const char* algorithm = "ppmd";
+        int algorithmId = QuarvelCompress::ppmd;
+        _qvCharset charset;
+        _clsEncode encode;
+    };
+    Guarded<Settings> m_settings;
+    std::atomic<int> m_deflateLevel{6};
+
+    // The settings as the running method found them
     _qvCharset m_charset;
     _clsEncode m_encode;
     QuarvelCompress m_compress;

@@ -1,7 +1,6 @@
 #include <algorithm>
 
-#include "compress/api/Compression.h"
-#include "core/MethodFrame.h"
+#include "compress/api/CompressionCall.h"
 
 namespace quarvel {
 
@@ -150,7 +149,7 @@ void ClsCompression::decodeCarrying(Phase phase, const XString& text, DataBuffer
 
 bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const DataBuffer& in, DataBuffer& out,
                                         ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     if (phase == Phase::begin) m_bytesToEncode.clear();
     if (phase != Phase::end) frame.log().LogDataInt64("InSize", int64_t(in.getSize()));
     const bool done = compressPiece(phase, in, out, progress, frame.log());
@@ -160,7 +159,7 @@ bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const Data
 
 bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const DataBuffer& in, XString& out,
                                         ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     if (phase == Phase::begin) m_bytesToEncode.clear();
     if (phase != Phase::end) frame.log().LogDataInt64("InSize", int64_t(in.getSize()));
     DataBuffer packed;
@@ -172,7 +171,7 @@ bool ClsCompression::compressBytesPiece(TextView method, Phase phase, const Data
 template <class Out>
 bool ClsCompression::compressTextPiece(TextView method, Phase phase, const XString& text, Out& out,
                                        ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     if (phase == Phase::begin) m_bytesToEncode.clear();
     // A byte-order mark belongs to the first piece alone.
     _qvCharset charset;
@@ -193,7 +192,7 @@ bool ClsCompression::compressTextPiece(TextView method, Phase phase, const XStri
 
 template <class In, class Out>
 bool ClsCompression::decompressAnyPiece(TextView method, Phase phase, const In& in, Out& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     LogBase& log = frame.log();
     if (phase == Phase::begin) {
         m_textToDecode.clear();

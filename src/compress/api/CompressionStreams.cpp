@@ -1,12 +1,11 @@
 #include "api/Stream.h"
-#include "compress/api/Compression.h"
-#include "core/MethodFrame.h"
+#include "compress/api/CompressionCall.h"
 
 namespace quarvel {
 
 // Chunk by chunk from the stream's source to its sink, so that other threads may feed the one and drain the other.
 bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& stream, ProgressEvent* progress) {
-    MethodFrame frame(*this, method);
+    Call frame(*this, method);
     LogBase& log = frame.log();
     if (!stream.beginRun()) {
         log.LogError("Stream already running.");

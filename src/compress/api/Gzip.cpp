@@ -3,7 +3,7 @@
 #include "api/BinData.h"
 #include "api/DateTime.h"
 #include "compress/FileCodec.h"
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 #include "core/MethodFrame.h"
 #include "io/DataSource.h"
 #include "io/FileInfo.h"
@@ -15,53 +15,45 @@ namespace quarvel {
 // Properties
 
 void ClsGzip::get_Comment(XString& out) const {
-    CritSecExitor lock(*this);
-    out = m_comment;
+    m_settings.read([&](auto& settings) { out = settings.comment; });
 }
-
 void ClsGzip::put_Comment(const XString& comment) {
-    CritSecExitor lock(*this);
-    m_comment = comment;
+    m_settings.change([&](auto& settings) { settings.comment = comment; });
 }
-
 void ClsGzip::get_ExtraData(DataBuffer& out) const {
-    CritSecExitor lock(*this);
-    out.copyFrom(m_extraData);
+    m_settings.read([&](auto& settings) { out.copyFrom(settings.extra); });
 }
-
 void ClsGzip::put_ExtraData(const DataBuffer& data) {
-    CritSecExitor lock(*this);
-    m_extraData.copyFrom(data);
+    m_settings.change([&](auto& settings) { settings.extra.copyFrom(data); });
 }
-
 void ClsGzip::get_Filename(XString& out) const {
-    CritSecExitor lock(*this);
-    out = m_filename;
+    m_settings.read([&](auto& settings) { out = settings.fileName; });
 }
+void ClsGzip::put_Filename(const XString& name) { takeFileName(name); }
 
-void ClsGzip::put_Filename(const XString& name) {
-    CritSecExitor lock(*this);
-    m_filename = name;
+void ClsGzip::setLastMod(const FileTime64& time, bool storesIt) {
+    m_settings.change([&](auto& settings) {
+        settings.lastMod = time;
+        settings.storesLastMod |= storesIt;
+    });
 }
 
 QuarvelSysTime ClsGzip::localModTime() const {
     QuarvelSysTime time;
-    m_lastMod.toSystemTime(time);
+    m_settings.read([](auto& settings) { return settings.lastMod; }).toSystemTime(time);
     time.toLocalTime();
     return time;
 }
 
-void ClsGzip::get_LastModStr(XString& out) const {
-    CritSecExitor lock(*this);
-    localModTime().getRfc822StringX(out);
-}
+void ClsGzip::get_LastModStr(XString& out) const { localModTime().getRfc822StringX(out); }
 
 void ClsGzip::put_LastModStr(const XString& date) {
-    MethodFrame frame(*this, "put_LastModStr", MethodFrame::brief);
+    LogNull none;
     QuarvelSysTime time;
-    time.setFromRfc822String(date, frame.log());
-    time.toFileTime64(m_lastMod);
-    m_hasLastMod = true;
+    FileTime64 instant;
+    time.setFromRfc822String(date, none);
+    time.toFileTime64(instant);
+    setLastMod(instant, true);
 }
 
 Ref<ClsDateTime> ClsGzip::GetDt() {
@@ -73,20 +65,27 @@ Ref<ClsDateTime> ClsGzip::GetDt() {
 
 bool ClsGzip::SetDt(ClsDateTime& time) {
     MethodFrame frame(*this, "SetDt", MethodFrame::brief);
-    time.toFileTime64(m_lastMod);
-    return m_hasLastMod = true;
+    FileTime64 instant;
+    time.toFileTime64(instant);
+    setLastMod(instant, true);
+    return true;
 }
 
 // Compressing
 
 bool ClsGzip::gzipToOutput(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
-    return gzipSource(source, m_level, output, m_filename, m_hasLastMod, m_lastMod, m_extraData, m_comment, io, log);
+    Settings settings = m_settings.snapshot();
+    if (settings.storesLastMod) settings.modTime = settings.lastMod;
+    return gzipSource(source, output, settings, io, log);
 }
 
 void ClsGzip::takeModTime(const XString& path, LogBase& log) {
     qvFileInfo info;
-    m_hasLastMod = info.loadFileInfoUtf8(path, log);
-    m_lastMod = m_hasLastMod ? info.lastModified : FileTime64();
+    const bool known = info.loadFileInfoUtf8(path, log);
+    m_settings.change([&](auto& settings) {
+        settings.storesLastMod = known;
+        settings.lastMod = known ? info.lastModified : FileTime64();
+    });
 }
 
 bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, const XString& outPath,
@@ -102,7 +101,7 @@ bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, c
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
     return codeFile(inPath, target, io, log, [&](_qvDataSource& in, _qvOutput& out) {
-        m_filename = storedName;
+        takeFileName(storedName);
         return gzipToOutput(in, out, io, log);
     });
 }
@@ -128,7 +127,9 @@ bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, Progress
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
     return frame.finish(codeFile(inPath, out, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
-        FileSys::getFilenamePart(inPath, m_filename);
+        XString name;
+        FileSys::getFilenamePart(inPath, name);
+        takeFileName(name);
         return gzipToOutput(in, output, io, frame.log());
     }));
 }

@@ -1,19 +1,17 @@
 #pragma once
 
+#include <algorithm>
+
+#include "compress/GzipStream.h"
 #include "core/ClsBase.h"
 #include "core/DataBuffer.h"
 #include "core/ProgressEvent.h"
-#include "io/SysTime.h"
 
 namespace quarvel {
 
 class ClsBinData;
 class ClsDateTime;
-class GzipHeader;
 class GzipReader;
-class _qvDataSource;
-class _qvIoParams;
-class _qvOutput;
 
 // Gzip files and data. What a member's header says stands in properties: set before compressing, and read after
 // uncompressing.
@@ -21,8 +19,12 @@ class ClsGzip final : public ClsBase {
 public:
     void get_Comment(XString& out) const;
     void put_Comment(const XString& comment);
-    int get_CompressionLevel() const { return m_level; }
-    void put_CompressionLevel(int level) { m_level = level < 0 ? 0 : level > 9 ? 9 : level; }
+    int get_CompressionLevel() const {
+        return m_settings.read([](auto& settings) { return settings.level; });
+    }
+    void put_CompressionLevel(int level) {
+        m_settings.change([&](auto& settings) { settings.level = std::clamp(level, 0, 9); });
+    }
     void get_ExtraData(DataBuffer& out) const;
     void put_ExtraData(const DataBuffer& data);
     void get_Filename(XString& out) const;
@@ -78,6 +80,10 @@ private:
     bool compressFileTo(const XString& inPath, const XString& storedName, const XString& outPath,
                         ProgressEvent* progress, LogBase& log);
     void takeModTime(const XString& path, LogBase& log);
+    void takeFileName(const XString& name) {
+        m_settings.change([&](auto& settings) { settings.fileName = name; });
+    }
+    void setLastMod(const FileTime64& time, bool storesIt);
     QuarvelSysTime localModTime() const;
 
     bool uncompressMemory(const DataBuffer& data, DataBuffer& out, const _qvIoParams& io, LogBase& log);
@@ -87,12 +93,12 @@ private:
     void takeHeader(const GzipHeader& header);
     void takeTimeRead(const GzipReader& reader, bool success);
 
-    DataBuffer m_extraData;
-    XString m_filename;
-    XString m_comment;
-    FileTime64 m_lastMod;
-    bool m_hasLastMod = false;
-    std::atomic<int> m_level{6};
+    // What is known of the last member that was read, or is to stand in the next one.
+    struct Settings : GzipMember {
+        FileTime64 lastMod;
+        bool storesLastMod = false;
+    };
+    Guarded<Settings> m_settings;
     std::atomic<bool> m_useCurrentDate{false};
     XString m_lastInputPath;
 };

@@ -15,19 +15,23 @@ namespace quarvel {
 static constexpr const char* defaultName = "ungzip.dat";
 
 void ClsGzip::takeHeader(const GzipHeader& header) {
-    m_filename.clear();
-    m_filename.appendAnsi(header.fileName);
-    m_comment.clear();
-    m_comment.appendAnsi(header.comment);
-    m_extraData.copyFrom(header.extra);
+    m_settings.change([&](auto& settings) {
+        settings.fileName.clear();
+        settings.fileName.appendAnsi(header.fileName);
+        settings.comment.clear();
+        settings.comment.appendAnsi(header.comment);
+        settings.extra.copyFrom(header.extra);
+    });
 }
 
 void ClsGzip::takeTimeRead(const GzipReader& reader, bool success) {
     if (reader.header()) takeHeader(*reader.header());
+    FileTime64 time;
     if (success && reader.header())
-        m_lastMod = FileTime64(reader.header()->modifiedAt());
+        time = FileTime64(reader.header()->modifiedAt());
     else
-        m_lastMod.setFromCurrentTime();
+        time.setFromCurrentTime();
+    setLastMod(time, false);
 }
 
 bool ClsGzip::unGzipAllMembers(_qvDataSource& source, _qvOutput* output, const _qvIoParams& io, LogBase& log) {
@@ -42,7 +46,9 @@ bool ClsGzip::unGzipAllMembers(_qvDataSource& source, _qvOutput* output, const _
 // Where the caller names no output: a name from the data, of which only the last part counts, or from the input.
 XString ClsGzip::outputNameFromData() {
     XString name;
-    FileSys::getFilenamePart(m_filename, name);
+    XString stored;
+    get_Filename(stored);
+    FileSys::getFilenamePart(stored, name);
     if (!name.isEmpty() && !name.equalsUtf8(".") && !name.equalsUtf8("..")) return name;
     if (m_lastInputPath.endsWithUtf8(".gz", false) || m_lastInputPath.endsWithUtf8(".GZ", false)) {
         name = m_lastInputPath;
@@ -68,10 +74,11 @@ bool ClsGzip::uncompressToFile(_qvDataSource& source, const XString& outPath, co
                           io, log) &&
                       replacement.commit(log);
     takeTimeRead(reader, done);
-    if (outPath.isEmpty() && path.equalsUtf8(defaultName)) m_filename = path;
+    if (outPath.isEmpty() && path.equalsUtf8(defaultName)) takeFileName(path);
     if (done && reader.header() && reader.header()->modifiedAt() && !m_useCurrentDate) {
         LogNull quiet;
-        if (!FileSys::setAllFileTimes(path, m_lastMod, quiet)) log.LogInfo("Unable to set output file date/time");
+        if (!FileSys::setAllFileTimes(path, FileTime64(reader.header()->modifiedAt()), quiet))
+            log.LogInfo("Unable to set output file date/time");
     }
     return done;
 }

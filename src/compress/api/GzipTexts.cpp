@@ -55,7 +55,7 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
     log.LogDataInt64("inputLen", int64_t(bytes.getSize()));
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return frame.finish(deflateDbToDb(false, bytes, packed, m_level, nullptr, log) &&
+    return frame.finish(deflateDbToDb(bytes, packed, DeflateForm::bare, get_CompressionLevel(), nullptr, log) &&
                         encode.encodeBinary(packed, out, false, log));
 }
 
@@ -65,8 +65,7 @@ bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, cons
     encode.put_EncodingMode(encoding);
     DataBuffer packed, bytes;
     encode.decodeString(text, packed, false, frame.log());
-    if (!inflateWhole(packed.bytes(), bytes, frame.log()))
-        return fail(frame.log(), "Invalid compressed data (A)");
+    if (!inflateWhole(packed.bytes(), bytes, frame.log())) return fail(frame.log(), "Invalid compressed data (A)");
     return out.appendFromCharsetDb(bytes, charset, &frame.log());
 }
 

@@ -1,7 +1,7 @@
 #include "crypto/hash/Sha1.h"
 
 #include "core/DataBuffer.h"
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 
 namespace quarvel {
 

@@ -1,6 +1,6 @@
 // SHA-1 with the processor's instructions, which take four rounds at once.
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "platform/Cpu.h"
 
 #ifdef __x86_64__

@@ -1,6 +1,6 @@
 #include "crypto/hash/Sha2.h"
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/Sha2Rounds.h"
 
 namespace quarvel {

@@ -1,6 +1,6 @@
 // SHA-256 with the processor's instructions, which take two rounds at once.
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/Sha2Constants.h"
 #include "platform/Cpu.h"
 

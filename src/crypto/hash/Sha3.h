@@ -1,6 +1,6 @@
 #pragma once
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/Digest.h"
 
 namespace quarvel {

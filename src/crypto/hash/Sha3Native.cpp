@@ -1,6 +1,6 @@
 // SHA-3 for processors that turn a word, or join it with another's complement, in one instruction.
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/Keccak.h"
 #include "platform/Cpu.h"
 

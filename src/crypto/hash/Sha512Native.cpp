@@ -1,7 +1,7 @@
 // SHA-512 for processors with vectors, which make the words for later rounds, two at once, while the plain registers
 // are busy with the rounds.
 
-#include "crypto/hash/Compress.h"
+#include "crypto/hash/BlockFunctions.h"
 #include "crypto/hash/Sha2Rounds.h"
 #include "platform/Cpu.h"
 

@@ -8,7 +8,7 @@
 #include "core/LogBase.h"
 #include "core/StringBuffer.h"
 #include "crypto/Secrets.h"
-#include "platform/Random.h"
+#include "platform/SystemRandom.h"
 
 namespace quarvel {
 

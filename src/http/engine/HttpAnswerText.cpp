@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "header/FileTypes.h"
 #include "http/engine/HttpResult.h"
 #include "io/Output.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
 #include "text/HtmlHelp.h"
 

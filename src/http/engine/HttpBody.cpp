@@ -6,7 +6,7 @@
 #include "header/FileTypes.h"
 #include "io/FileDataSource.h"
 #include "io/FileSys.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
 
 namespace quarvel {

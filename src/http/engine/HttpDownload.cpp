@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 #include "core/LogBase.h"
 #include "http/engine/HttpResult.h"
 #include "io/FileSys.h"

@@ -1,12 +1,12 @@
 #include "http/engine/HttpRequestModel.h"
 
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/ParamSet.h"
 #include "crypto/hash/HashDispatch.h"
 #include "http/engine/HeaderLog.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 #include "text/UrlObject.h"
@@ -263,7 +263,7 @@ bool _qvHttpRequest::buildBinaryRequest(TextView verb, const UrlObject& url, con
     }
     DataBuffer plain, compressed;
     plain.borrowData(bytes);
-    if (!gzipDbToDb(plain, 6, compressed, log, nullptr)) return fail(log, "Gzip of HTTP body failed.");
+    if (!gzipDbToDb(plain, compressed, 6, nullptr, log)) return fail(log, "Gzip of HTTP body failed.");
     data.body.takeDb(compressed);
     header.replaceMimeFieldUtf8("Content-Encoding", "gzip", log);
     return true;

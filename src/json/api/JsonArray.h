@@ -1,6 +1,6 @@
 #pragma once
 
-#include "json/Handle.h"
+#include "json/JsonHandle.h"
 
 namespace quarvel {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "json/Handle.h"
-#include "json/Path.h"
+#include "json/JsonHandle.h"
+#include "json/JsonPath.h"
 
 namespace quarvel {
 

@@ -6,7 +6,7 @@
 #include "core/DataBuffer.h"
 #include "header/ContentType.h"
 #include "header/MimeHeader.h"
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 namespace quarvel {
 

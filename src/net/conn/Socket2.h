@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "core/DataBufferView.h"
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 #include "io/PerformanceMon.h"

@@ -145,7 +145,7 @@ bool Socket2::sendAll(_qvDataSource& source, SourceSend& send, PerformanceMon* p
 bool Socket2::sendZlibOnSocketFromSource(_qvDataSource& source, const SocketParams& io, LogBase& log) {
     BufferedOutput buffered;
     buffered.setOutput(&m_output);
-    if (!deflateFromSource(true, source, buffered, 6, io, log)) return fail(log, "deflateFromSource failed.");
+    if (!deflateFromSource(source, buffered, DeflateForm::zlib, 6, io, log)) return fail(log, "deflateFromSource failed.");
     return buffered.flush(io, log);
 }
 

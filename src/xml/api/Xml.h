@@ -2,8 +2,8 @@
 
 #include "core/MethodFrame.h"
 #include "core/PtrArray.h"
-#include "xml/Handle.h"
-#include "xml/Path.h"
+#include "xml/XmlHandle.h"
+#include "xml/XmlPath.h"
 
 namespace quarvel {
 

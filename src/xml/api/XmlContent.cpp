@@ -99,7 +99,7 @@ bool ClsXml::DecodeContent(DataBuffer& out) {
 // Binary content: deflated, then encrypted, then base64
 
 static bool compress(const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    return deflateDbToDb(false, in, out, 6, nullptr, log);
+    return deflateDbToDb(in, out, DeflateForm::bare, 6, nullptr, log);
 }
 
 // Data that are cut off are an error here: what they hold must not pass for the whole.

@@ -1,4 +1,4 @@
-#include "io/Handle.h"
+#include "io/FileHandle.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "xml/Path.h"
+#include "xml/XmlPath.h"
 
 #include "core/Ascii.h"
 #include "core/Format.h"

@@ -1,4 +1,4 @@
-#include "text/Charset.h"
+#include "text/CharsetChoice.h"
 
 #include "core/Ascii.h"
 

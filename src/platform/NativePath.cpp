@@ -1,4 +1,4 @@
-#include "platform/Path.h"
+#include "platform/NativePath.h"
 
 #include <algorithm>
 

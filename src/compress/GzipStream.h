@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "compress/GzipHeader.h"
@@ -17,15 +18,20 @@ class _qvOutput;
 
 // Writing
 
-// Appends a header. An empty name, comment or extra field is left out; an extra field longer than 65535 bytes fails.
-bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
-                     const DataBuffer& extra, const XString& comment, LogBase& log);
+// How a member is written, and what its header says. An empty name, comment or extra field is left out.
+struct GzipMember {
+    int level = 6;
+    std::optional<FileTime64> modTime = {};
+    XString fileName = {}, comment = {};
+    DataBuffer extra = {};  // 65535 bytes at most
+};
+
+bool buildGzipHeader(DataBuffer& out, const GzipMember& member, LogBase& log);
 void writeDefaultGzipHeader(DataBuffer& out, LogBase& log);
 void appendGzipTrailer(DataBuffer& out, uint32_t crc32, uint32_t size);
-bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XString& fileName, bool includeModTime,
-                const FileTime64& modTime, const DataBuffer& extra, const XString& comment, const _qvIoParams& io,
+bool gzipSource(_qvDataSource& source, _qvOutput& output, const GzipMember& member, const _qvIoParams& io,
                 LogBase& log);
-bool gzipDbToDb(const DataBuffer& in, int level, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
+bool gzipDbToDb(const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor, LogBase& log);
 bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log);
 
 // Reading. What peers send is read leniently: the trailer is not compared with the data, and data that are cut off
@@ -33,11 +39,11 @@ bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBa
 
 // Gives the header's length and leaves the source behind it; 0 when there is none.
 uint32_t consumeGzipHeader(_qvDataSource& source, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
-bool unGzipSource(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs);
-bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
-bool unGzipFile(TextView inPath, TextView outPath, LogBase& log, ProgressMonitor* monitor);
+bool unGzipSource(_qvDataSource& source, _qvOutput& output, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
+bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
+bool unGzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log);
 // Replaces the gzip data that start at this place of a file by what they hold.
-bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, LogBase& log, ProgressMonitor* monitor);
+bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, ProgressMonitor* monitor, LogBase& log);
 
 // Decodes gzip data that come in pieces cut anywhere, one member after the other.
 class GzipDecoder {

@@ -1,4 +1,4 @@
-#include "json/Path.h"
+#include "json/JsonPath.h"
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"

@@ -1,4 +1,4 @@
-#include "json/Handle.h"
+#include "json/JsonHandle.h"
 
 #include "core/LogBase.h"
 

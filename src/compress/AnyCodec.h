@@ -47,6 +47,7 @@ public:
     bool endDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
 private:
+    DeflateForm form() const { return algorithm == zlib ? DeflateForm::zlib : DeflateForm::bare; }
     PpmdDriver& ppmdEngine();
     bool compressPiece(bool first, const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool decompressPiece(bool first, const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log);

@@ -1,4 +1,4 @@
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 
 #include <algorithm>
 
@@ -15,7 +15,6 @@ namespace quarvel {
 
 namespace {
 
-constexpr int usualLevel = 6;
 constexpr size_t trailerSize = 8;
 constexpr uint8_t operatingSystem = 11;
 
@@ -49,15 +48,15 @@ void appendText(DataBuffer& out, const XString& text) { out.append(text.getUtf8(
 
 // Writing
 
-bool buildGzipHeader(DataBuffer& out, const XString& fileName, bool includeModTime, const FileTime64& modTime,
-                     const DataBuffer& extra, const XString& comment, LogBase& log) {
+bool buildGzipHeader(DataBuffer& out, const GzipMember& member, LogBase& log) {
+    const auto& [level, modTime, fileName, comment, extra] = member;
     if (extra.getSize() > 0xFFFF) return fail(log, "The extra data are longer than 65535 bytes.");
     const auto extraSize = uint16_t(extra.getSize());
     const bool hasName = *fileName.getUtf8(), hasComment = *comment.getUtf8();
-    if (!includeModTime && log.isVerbose()) log.LogInfo("Not including file last-mod time in Gzip");
+    if (!modTime && log.isVerbose()) log.LogInfo("Not including file last-mod time in Gzip");
     const uint8_t start[] = {0x1F, 0x8B, 8, uint8_t((extraSize ? 4 : 0) | (hasName ? 8 : 0) | (hasComment ? 16 : 0))};
     out.append(start);
-    out.appendUint32LE(includeModTime ? modTime.getUnixTime32() : 0);
+    out.appendUint32LE(modTime ? modTime->getUnixTime32() : 0);
     out.appendTwoBytes(0, operatingSystem);
     if (extraSize) {
         out.appendUint16LE(extraSize);
@@ -78,38 +77,35 @@ void appendGzipTrailer(DataBuffer& out, uint32_t crc32, uint32_t size) {
     out.appendUint32LE(size);
 }
 
-bool gzipSource(_qvDataSource& source, int level, _qvOutput& output, const XString& fileName, bool includeModTime,
-                const FileTime64& modTime, const DataBuffer& extra, const XString& comment, const _qvIoParams& io,
+bool gzipSource(_qvDataSource& source, _qvOutput& output, const GzipMember& member, const _qvIoParams& io,
                 LogBase& log) {
     LogContextExitor context(log, "gzipSource");
     DataBuffer frame;
-    if (!buildGzipHeader(frame, fileName, includeModTime, modTime, extra, comment, log)) return false;
+    if (!buildGzipHeader(frame, member, log)) return false;
     if (!output.writeDb(frame, io, log)) return fail(log, "Failed to write gzip header to output");
     uint32_t crc;
     uint64_t size;
-    if (!deflateSourceWithCrc(source, level, output, crc, size, io, log))
+    if (!deflateSourceWithCrc(source, output, crc, size, member.level, io, log))
         return fail(log, "Failed to deflate to output");
     frame.clear();
     appendGzipTrailer(frame, crc, uint32_t(size));
     return output.writeDb(frame, io, log);
 }
 
-bool gzipDbToDb(const DataBuffer& in, int level, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+bool gzipDbToDb(const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor, LogBase& log) {
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(out);
-    return gzipSource(source, level, output, {}, false, {}, {}, {}, monitor, log);
+    return gzipSource(source, output, {.level = level}, monitor, log);
 }
 
 bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log) {
     qvFileInfo info;
-    FileTime64 modTime;
-    if (info.loadFileInfoUtf8(inPath, log)) modTime = info.lastModified;
-    XString name;
-    FileSys::getFilenamePart(inPath, name);
+    GzipMember member;
+    member.modTime = info.loadFileInfoUtf8(inPath, log) ? info.lastModified : FileTime64();
+    FileSys::getFilenamePart(inPath, member.fileName);
     const _qvIoParams io(monitor);
-    return codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
-        return gzipSource(in, usualLevel, out, name, true, modTime, {}, {}, io, log);
-    });
+    return codeFile(inPath, outPath, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return gzipSource(in, out, member, io, log); });
 }
 
 // Reading
@@ -195,16 +191,16 @@ static bool decodeSource(GzipDecoder& decoder, _qvDataSource& source, _qvOutput&
     return decoder.hasHeader(log);
 }
 
-bool unGzipSource(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log, uint32_t timeoutMs) {
+bool unGzipSource(_qvDataSource& source, _qvOutput& output, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log) {
     GzipDecoder decoder;
     return decodeSource(decoder, source, output, io, log, timeoutMs);
 }
 
-bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
+bool unGzipDbToDb(const DataBuffer& in, DataBuffer& out, ProgressMonitor* monitor, LogBase& log) {
     DataBuffer result;
     _qvMemoryDataSource source(in.bytes());
     OutputDataBuffer output(result);
-    const bool done = unGzipSource(source, output, monitor, log, 0);
+    const bool done = unGzipSource(source, output, 0, monitor, log);
     out.takeDb(result);
     return done;
 }
@@ -215,13 +211,13 @@ static bool unGzipWhole(_qvDataSource& source, _qvOutput& output, const _qvIoPar
     return decoder.isWhole() || fail(log, "The gzip data are cut off.");
 }
 
-bool unGzipFile(TextView inPath, TextView outPath, LogBase& log, ProgressMonitor* monitor) {
+bool unGzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log) {
     const _qvIoParams io(monitor);
     return codeFile(inPath, outPath, io, log,
                     [&](_qvDataSource& in, _qvOutput& out) { return unGzipWhole(in, out, io, log); });
 }
 
-bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, LogBase& log, ProgressMonitor* monitor) {
+bool inPlaceUnGzipFile(TextView path, int64_t gzBeginIndex, ProgressMonitor* monitor, LogBase& log) {
     const _qvIoParams io(monitor);
     return codeFile(path, path, io, log, [&](_qvDataSource& in, _qvOutput& out) {
         if (gzBeginIndex) log.LogDataInt64("gzBeginIndex", gzBeginIndex);

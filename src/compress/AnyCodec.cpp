@@ -1,9 +1,9 @@
-#include "compress/Compress.h"
+#include "compress/AnyCodec.h"
 
 #include <utility>
 
 #include "compress/FileCodec.h"
-#include "compress/Gzip.h"
+#include "compress/GzipStream.h"
 #include "compress/Lzw.h"
 #include "compress/PpmdDriver.h"
 #include "core/Crc32.h"
@@ -50,9 +50,9 @@ bool QuarvelCompress::compressBytes(const DataBuffer& in, DataBuffer& out, const
             return copy(source, output, io, log);
         case rawDeflate:
         case zlib:
-            return deflateFromSource(algorithm == zlib, source, output, level, io, log);
+            return deflateFromSource(source, output, form(), level, io, log);
         case gzip:
-            return gzipSource(source, level, output, {}, false, {}, {}, {}, io, log);
+            return gzipSource(source, output, {.level = level}, io, log);
         case bzip2:
             return m_bzip2.compressSource(source, output, io, log);
         case lzw:
@@ -71,9 +71,9 @@ bool QuarvelCompress::decompressBytes(const DataBuffer& in, DataBuffer& out, con
             return copy(source, output, io, log);
         case rawDeflate:
         case zlib:
-            return inflateFromSource(algorithm == zlib, source, output, false, io, 0, log);
+            return inflateFromSource(source, output, form(), 0, io, log);
         case gzip:
-            return unGzipSource(source, output, io, log, 0);
+            return unGzipSource(source, output, 0, io, log);
         case bzip2:
             return m_bzip2.decompressSource(source, output, io, log);
         case lzw:
@@ -89,7 +89,7 @@ bool QuarvelCompress::compressFile(const XString& inPath, const XString& outPath
             return copyFile(inPath, outPath, io, log);
         case rawDeflate:
         case zlib:
-            return deflateFile(algorithm == zlib, inPath, outPath, level, io.monitor(), log);
+            return deflateFile(inPath, outPath, form(), level, io.monitor(), log);
         case gzip:
             return gzipFile(inPath, outPath, io.monitor(), log);
         case bzip2:
@@ -108,9 +108,9 @@ bool QuarvelCompress::decompressFile(const XString& inPath, const XString& outPa
             return copyFile(inPath, outPath, io, log);
         case rawDeflate:
         case zlib:
-            return inflateFile(algorithm == zlib, inPath, outPath, false, io.monitor(), log);
+            return inflateFile(inPath, outPath, form(), io.monitor(), log);
         case gzip:
-            return unGzipFile(inPath, outPath, log, io.monitor());
+            return unGzipFile(inPath, outPath, io.monitor(), log);
         case bzip2:
             return m_bzip2.decompressFile(inPath, outPath, io, log);
         case lzw:
@@ -130,7 +130,7 @@ bool QuarvelCompress::compressPiece(bool first, const DataBuffer& in, DataBuffer
         case zlib:
             if (first && !m_deflate.beginZlibCompress(out, log)) return false;
             m_trailerDue = true;
-            return m_deflate.compressChunkFullFlush(in, false, out, log, io.monitor());
+            return m_deflate.compressChunkFullFlush(in, false, out, io.monitor(), log);
         case gzip:
             if (first) {
                 writeDefaultGzipHeader(out, log);
@@ -142,8 +142,8 @@ bool QuarvelCompress::compressPiece(bool first, const DataBuffer& in, DataBuffer
             m_totalIn += in.getSize();
             [[fallthrough]];
         case rawDeflate:
-            return first ? m_deflate.beginCompress(in.bytes(), out, log, io.monitor())
-                         : m_deflate.moreCompress(in.bytes(), out, log, io.monitor());
+            return first ? m_deflate.beginCompress(in.bytes(), out, io.monitor(), log)
+                         : m_deflate.moreCompress(in.bytes(), out, io.monitor(), log);
         case bzip2:
             return first ? m_bzip2.beginCompressDb(in, out, io, log) : m_bzip2.moreCompressDb(in, out, io, log);
         case lzw:
@@ -158,12 +158,12 @@ bool QuarvelCompress::endCompress(DataBuffer& out, const _qvIoParams& io, LogBas
         case none:
             return true;
         case rawDeflate:
-            return m_deflate.endCompress(out, log, io.monitor());
+            return m_deflate.endCompress(out, io.monitor(), log);
         case zlib:
         case gzip:
-            if (!m_deflate.endCompress(out, log, io.monitor())) return false;
+            if (!m_deflate.endCompress(out, io.monitor(), log)) return false;
             if (!std::exchange(m_trailerDue, false)) return true;
-            if (algorithm == zlib) return m_deflate.appendAdler(out, log, io.monitor());
+            if (algorithm == zlib) return m_deflate.appendAdler(out, io.monitor(), log);
             appendGzipTrailer(out, m_gzipCrc, uint32_t(m_totalIn));
             return true;
         case bzip2:
@@ -182,8 +182,8 @@ bool QuarvelCompress::decompressPiece(bool first, const DataBuffer& in, DataBuff
             return out.appendDb(in);
         case rawDeflate:
         case zlib:
-            return first ? m_deflate.beginDecompress(algorithm == zlib, in.bytes(), out, log, io.monitor())
-                         : m_deflate.moreDecompress(in.bytes(), out, log, io.monitor());
+            return first ? m_deflate.beginDecompress(in.bytes(), out, form(), io.monitor(), log)
+                         : m_deflate.moreDecompress(in.bytes(), out, io.monitor(), log);
         case gzip: {
             if (first) m_gunzip = std::make_unique<GzipDecoder>();
             if (!m_gunzip) {
@@ -211,7 +211,7 @@ bool QuarvelCompress::endDecompress(DataBuffer& out, const _qvIoParams& io, LogB
             return true;
         case rawDeflate:
         case zlib:
-            return m_deflate.endDecompress(out, log, io.monitor());
+            return m_deflate.endDecompress(out, io.monitor(), log);
         case gzip: {
             const std::unique_ptr<GzipDecoder> decoder = std::move(m_gunzip);
             return !decoder || decoder->hasHeader(log);

@@ -1,4 +1,4 @@
-#include "io/FileAccess.h"
+#include "io/RandomAccessFile.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/Memory.h"
+#include "platform/LargePages.h"
 
 #include <sys/mman.h>
 

@@ -1,4 +1,4 @@
-#include "xml/Handle.h"
+#include "xml/XmlHandle.h"
 
 #include <functional>
 

@@ -1,4 +1,4 @@
-#include "core/StringTable.h"
+#include "core/TextBlock.h"
 
 #include <algorithm>
 

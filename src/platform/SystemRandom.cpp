@@ -1,4 +1,4 @@
-#include "platform/Random.h"
+#include "platform/SystemRandom.h"
 
 #include <fcntl.h>
 #include <sys/random.h>
