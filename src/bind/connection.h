@@ -44,6 +44,7 @@ inline constexpr Member tlsPeerMembers[] = {
     property<&_clsTls::get_RequireSslCertVerify, &_clsTls::put_RequireSslCertVerify>("RequireSslCertVerify"),
     property<&_clsTls::get_TlsCipherSuite>("TlsCipherSuite"),
     property<&_clsTls::get_TlsVersion>("TlsVersion"),
+    method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
 };
 
 // Single ones, for the tables of the classes that have them

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "core/GlobalSettings.h"
+#include "core/MethodFrame.h"
 #include "core/PtrArray.h"
+#include "net/transport/ClientCertChain.h"
 #include "net/transport/SocketParams.h"
 #include "net/transport/tls/TlsVersionNames.h"
 
@@ -102,6 +104,19 @@ void _clsTls::SetSslCertRequirement(const XString& name, const XString& value) {
         all.tls.requiredName = trimmedName;
         all.tls.requiredValue = trimmedValue;
     });
+}
+
+// Without one, the former is not presented either.
+bool _clsTls::setClientChain(Ref<const SharedCertChain> chain) {
+    const bool success = bool(chain);
+    m_settings.change([&](auto& all) { all.tls.clientChain = std::move(chain); });
+    if (success) closeAllConnections();
+    return success;
+}
+
+bool _clsTls::SetSslClientCertPem(const XString& pem, const XString& password) {
+    MethodFrame frame(*this, "SetSslClientCertPem");
+    return frame.finish(setClientChain(buildSslClientCertChainPem(pem, password, *getSystemCerts(), frame.log())));
 }
 
 ConnectionSettings _clsTls::settings() const {

@@ -6,8 +6,6 @@
 
 namespace quarvel {
 
-class ClsCert;
-
 // The base of every class that connects: it keeps the settings. Their members stand in bind/connection.h.
 //
 //     MethodFrame frame(*this, "Connect", MethodFrame::waiting);
@@ -133,6 +131,8 @@ public:
     void get_TlsVersion(XString& out) const;
     // What the server's certificate must say besides being valid.
     void SetSslCertRequirement(const XString& name, const XString& value);
+    // What this side presents where a server asks for it
+    bool SetSslClientCertPem(const XString& pem, const XString& password);
 
     ConnectionSettings settings() const override;
     void takeFindings(const SocketParams& io);
@@ -142,6 +142,8 @@ public:
     virtual void closeAllConnections() {}
 
 private:
+    bool setClientChain(Ref<const SharedCertChain> chain);
+
     struct Negotiated {
         XString version, cipherSuite;
     };
