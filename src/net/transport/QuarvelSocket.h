@@ -141,6 +141,7 @@ private:
     bool waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool receiveSome(const Handle& socket, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                      LogBase& log);
+    bool endReceiving(const Handle& socket, int error, const SocketParams& io, LogBase& log);
     bool sendPiece(const Handle& socket, std::span<const uint8_t> piece, size_t& count, uint32_t timeoutMs,
                    const SocketParams& io, LogBase& log);
     bool feedReceiver(const Handle& socket, const SocketParams& io, LogBase& log);
@@ -152,6 +153,7 @@ private:
 
     std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
     std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false};
+    std::atomic<bool> m_drained{true};  // the last read found less than it asked for
     BandwidthThrottle m_throttleUp, m_throttleDown;
     BulkSendBehavior m_bulk;
     PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};

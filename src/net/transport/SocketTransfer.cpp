@@ -119,37 +119,39 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
                                 const SocketParams& io, LogBase& log) {
     most = pieceUnder(m_throttleDown.limit(), std::min(most, mostAtOnce));
     const uint32_t reserved = uint32_t(std::min<size_t>(most, 4096));
-    for (;;) {
+    // After a read that got less than it asked for there is hardly more yet: waiting at once saves a call in vain.
+    for (bool wait = m_drained && timeoutMs != pollOnce;; wait = true) {
+        if (wait && !waitFor(socket, true, timeoutMs, io, log))
+            return io.found.aborted && fail(log, "Socket recv aborted by application");
         if (m_throttleDown.throttle(reserved, io, log))
             return failAborted(io, "Aborted by application while download throttling (2)", log);
         if (m_closing) return fail(log, "Another thread is closing this socket.");
         const ptrdiff_t count = socket->receive(out.getAppendPtr(most), most);
         m_throttleDown.adjustCurrent(std::max<ptrdiff_t>(count, 0) - int64_t(reserved));
+        m_drained = count < ptrdiff_t(most);
         if (count > 0) {
             out.addToSize(size_t(count));
             if (m_measuring) m_receiveRate.updatePerformance32(uint64_t(count), io.monitor());
             if (m_countReceived && io.monitor()) io.monitor()->consumeProgressNoAbort(count, log);
             return true;
         }
-        if (count == 0) {
-            if (log.isVerbose()) {
-                log.LogDataLong("maxToReceive", int64_t(most));
-                log.LogInfo("Connection closed by peer.");
-            }
-            if (!m_closing && handle() == socket) setHandle(nullptr);
-            io.found.closed = true;
-            return false;
-        }
-        if (const int error = platform::networkError(); error != platform::wouldBlock) {
-            logWsaError(error, io, log);
-            log.LogDataLong("maxToReceive", int64_t(most));
-            m_connected = false;
-            return failFatally(io, "Failed to receive data on the TCP socket", log);
-        }
+        const int error = count < 0 ? platform::networkError() : 0;
+        if (error != platform::wouldBlock) return endReceiving(socket, error, io, log);
         if (timeoutMs == pollOnce) return !(io.found.timedOut = true);
-        if (!waitFor(socket, true, timeoutMs, io, log))
-            return io.found.aborted && fail(log, "Socket recv aborted by application");
     }
+}
+
+// The peer has closed, or the connection broke. Always false.
+bool QuarvelSocket::endReceiving(const Handle& socket, int error, const SocketParams& io, LogBase& log) {
+    if (error) {
+        logWsaError(error, io, log);
+        m_connected = false;
+        return failFatally(io, "Failed to receive data on the TCP socket", log);
+    }
+    if (log.isVerbose()) log.LogInfo("Connection closed by peer.");
+    if (!m_closing && handle() == socket) setHandle(nullptr);
+    io.found.closed = true;
+    return false;
 }
 
 // Sending
@@ -162,7 +164,7 @@ bool QuarvelSocket::sendBytes(std::span<const uint8_t> bytes, size_t pieceSize, 
     if (!socket) return failFatally(io, "No socket exists for sending.", log);
     const Entered sending(m_sending);
     if (!sending) return fail(log, "Another thread is already sending on this socket.");
-    pieceSize = pieceUnder(m_throttleUp.limit(), pieceSize ? std::max<size_t>(pieceSize, 1024) : 1 << 18);
+    pieceSize = pieceUnder(m_throttleUp.limit(), pieceSize ? std::max<size_t>(pieceSize, 1024) : mostAtOnce);
     while (sent < bytes.size()) {
         const auto piece = bytes.subspan(sent, std::min(pieceSize, bytes.size() - sent));
         size_t count = 0;
