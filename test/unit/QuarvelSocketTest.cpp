@@ -94,7 +94,7 @@ TEST_F(QuarvelSocketTest, SaysWhyItCouldNotConnect) {
         {" https:// ", 1, emptyHostname, "Cannot connect, hostname is zero length"},
         {"nowhere.test", 1, dnsLookupFailed, "WSAHOST_NOT_FOUND"},
         {"slow.test", 1, dnsTimeout, "Timeout in resolving domain name."},
-        {"127.0.0.1", fullPort, connectTimeout, "timeout waiting for connect to complete;"},
+        {"127.0.0.1", fullPort, connectTimedOut, "timeout waiting for connect to complete;"},
         {"http://127.0.0.1/", freePort, connectRejected, "WSAECONNREFUSED"},
     };
     for (const auto& c : cases) {

@@ -169,7 +169,7 @@ bool QuarvelSocket::connectTo(const NetworkAddress& address, uint32_t timeoutMs,
                 log.LogDataLong("timeoutMs", timeoutMs);
             }
             io.found.connectFailReason = io.found.aborted    ? connectAborted
-                                         : io.found.timedOut ? connectTimeout
+                                         : io.found.timedOut ? connectTimedOut
                                                              : connectRejected;
             io.logSocketResults("failedWaitToConnect", log);
             return false;

@@ -18,7 +18,7 @@ void noteConnectFailure(const SocketParams& io) {
     io.found.connectFailed = true;
     if (io.found.connectFailReason) return;
     io.found.connectFailReason = io.found.aborted    ? connectAborted
-                                 : io.found.timedOut ? connectTimeout
+                                 : io.found.timedOut ? connectTimedOut
                                                      : connectRejected;
 }
 
@@ -40,7 +40,7 @@ void logConnectFailReason(int reason, LogBase& log) {
         case noSocket:
             log.LogData(tag, "Internal error");
             break;
-        case connectTimeout:
+        case connectTimedOut:
             log.LogData(tag, "Timeout");
             log.LogInfo("A few possible causes for a connection timeout are:");
             log.LogInfo(

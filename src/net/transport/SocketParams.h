@@ -26,7 +26,7 @@ enum ConnectFailReason {
     dnsTimeout = 3,
     connectAborted = 4,
     noSocket = 5,
-    connectTimeout = 6,
+    connectTimedOut = 6,
     connectRejected = 7,
     proxyRefused = 50,
     noServerHello = 103,
