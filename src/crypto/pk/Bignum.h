@@ -33,6 +33,7 @@ public:
     bool toMpInt(mp_int& out) const;
     uint32_t toUInt32() const;  // 0 for more than four bytes
 
+    bool isZero() const;
     uint32_t bitLength() const;           // 1 for zero
     uint8_t getByte(size_t index) const;  // from the least significant end; 0 beyond it
     // The number does not grow: false for a bit beyond its words.

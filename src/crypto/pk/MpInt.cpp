@@ -21,7 +21,8 @@ void check(mp_err error) {
 
 MpInt::MpInt() { check(mp_init(&m_value)); }
 MpInt::MpInt(uint32_t value) : MpInt() { mp_set_u32(&m_value, value); }
-MpInt::MpInt(const MpInt& other) { check(mp_init_copy(&m_value, &other.m_value)); }
+MpInt::MpInt(const mp_int& value) { check(mp_init_copy(&m_value, &value)); }
+MpInt::MpInt(const MpInt& other) : MpInt(other.m_value) {}
 MpInt::MpInt(MpInt&& other) : MpInt() { mp_exch(&m_value, &other.m_value); }
 
 MpInt::~MpInt() {
@@ -142,6 +143,15 @@ bool mpIntFromHex(TextView text, mp_int& out) {
 bool mpIntRandomBytes(size_t count, mp_int& out) {
     SecretBytes bytes;
     if (!appendRandomBytes(count, bytes)) return false;
+    mpIntFromBytes(bytes.bytes(), out);
+    return true;
+}
+
+bool mpIntRandomBits(uint32_t bits, mp_int& out) {
+    SecretBytes bytes;
+    if (bits == 0 || !appendRandomBytes((bits + 7) / 8, bytes)) return false;
+    const int top = 1 << ((bits - 1) % 8);
+    bytes.getData()[0] = uint8_t((bytes.getData()[0] & (top - 1)) | top);
     mpIntFromBytes(bytes.bytes(), out);
     return true;
 }

@@ -21,6 +21,7 @@ class MpInt {
 public:
     MpInt();
     explicit MpInt(uint32_t value);
+    explicit MpInt(const mp_int& value);
     MpInt(const MpInt& other);
     MpInt(MpInt&& other);
     ~MpInt();
@@ -76,6 +77,8 @@ bool mpIntFromHex(TextView text, mp_int& out);
 
 // A number of so many random bytes.
 bool mpIntRandomBytes(size_t count, mp_int& out);
+// One that has exactly so many bits, at least 1.
+bool mpIntRandomBits(uint32_t bits, mp_int& out);
 // A random number from 1 to limit - 1, each as likely as any other: keys and nonces. False without random bytes,
 // and for a limit below 2.
 bool mpIntRandomBelow(const mp_int& limit, mp_int& out);

@@ -12,7 +12,7 @@ struct RsaEncryption {
     int padding = RsaPadding::pkcs1;  // or oaep, for which the rest is
     int oaepHash = HashId::sha1;
     int mgfHash = HashId::sha1;
-    std::span<const uint8_t> label;
+    std::span<const uint8_t> label = {};
     bool bigEndian = true;  // else the bytes of each group of four are turned round
 };
 

@@ -1,0 +1,77 @@
+// The bare operation of RSA: a number to the power of an exponent, modulo n.
+
+#include "core/LogBase.h"
+#include "crypto/Secrets.h"
+#include "crypto/pk/Montgomery.h"
+#include "crypto/pk/RsaEngine.h"
+#include "crypto/random/Random.h"
+
+namespace quarvel {
+
+namespace {
+
+// A peer's key may claim any size, and the time grows with its square.
+constexpr int maxModulusBits = 16384;
+
+// One prime's part of the private operation, on a number multiplied by blind^e, which hides it from whoever measures.
+struct PrimePart {
+    Montgomery residues;
+    Words blind;
+
+    bool prepare(const mp_int& prime, const mp_int& exponent, const Words& blindNumber, const Words& x) {
+        if (!residues.setModulus(prime)) return false;
+        blind = residues.enter(blindNumber);
+        input = residues.multiply(residues.enter(x), residues.powerPublic(blind, exponent));
+        return true;
+    }
+    Words power(const mp_int& d) const {
+        return residues.multiply(residues.power(input, wordsFromMpInt(d, residues.size())), residues.invert(blind));
+    }
+
+    Words input;
+};
+
+// By the Chinese remainder theorem: modulo p and modulo q, then x = b + q (a - b) / q modulo p.
+bool privatePower(const Montgomery& modulus, const Words& x, const rsa_key& key, Words& out, LogBase& log) {
+    PrimePart p, q;
+    DataBuffer random;
+    if (!appendRandomBytes(modulus.size() * 8, random)) return fail(log, "Failed to generate random bytes.");
+    const Words blind = wordsFromBytes(random.bytes(), modulus.size());
+    if (!p.prepare(key.p, key.e, blind, x) || !q.prepare(key.q, key.e, blind, x))
+        return fail(log, "The private key has no valid primes.");
+
+    const Words a = p.power(key.dP), b = q.residues.leave(q.power(key.dQ));
+    const Words h = p.residues.multiply(p.residues.subtract(a, p.residues.enter(b)), p.residues.enter(key.qInv));
+    out = modulus.add(modulus.enter(b), modulus.multiply(modulus.enter(p.residues.leave(h)), modulus.enter(key.q)));
+
+    // One wrong result would give the primes away.
+    if (modulus.leave(modulus.powerPublic(out, key.e)) != modulus.leave(modulus.enter(x)))
+        return fail(log, "The private key does not belong to its public key.");
+    return true;
+}
+
+}  // namespace
+
+bool Rsa2::rsaExptMod(Bytes input, const rsa_key& key, RsaHalf half, bool zeroExtend, DataBuffer& out, LogBase& log) {
+    if (half == RsaHalf::privateKey && !key.isPrivate) return fail(log, "Private key required, but not provided");
+    Montgomery modulus;
+    if (key.getModulusBitLen() > maxModulusBits || !modulus.setModulus(key.n))
+        return fail(log, "The modulus of the key is even or too large.");
+    MpInt number;
+    mpIntFromBytes(input, number);
+    if (mp_cmp(number, key.n) == MP_GT) return false;
+
+    const Words x = wordsFromMpInt(number, modulus.size());
+    Words result;
+    if (half == RsaHalf::publicKey)
+        result = modulus.powerPublic(modulus.enter(x), key.e);
+    else if (!privatePower(modulus, x, key, result, log))
+        return false;
+    SecretBytes bytes;
+    wordsToBytes(modulus.leave(result), key.getModulusByteLen(), bytes);
+    size_t leadingZeros = 0;
+    while (!zeroExtend && leadingZeros < bytes.getSize() && bytes.getData()[leadingZeros] == 0) ++leadingZeros;
+    return out.append(bytes.bytes().subspan(leadingZeros));
+}
+
+}  // namespace quarvel
