@@ -79,14 +79,19 @@ bool readDate(Isolate* isolate, Local<Value> value, Arguments& arguments) {
     return true;
 }
 
-// A long text that JavaScript reads where it stands.
+// A long text that JavaScript reads where it stands. The garbage collector is told of its size, or it would let many of
+// them pile up.
 class HandedOverText final : public String::ExternalOneByteStringResource {
 public:
-    explicit HandedOverText(XString text) : m_text(std::move(text)) {}
+    HandedOverText(Isolate* isolate, XString text) : m_isolate(isolate), m_text(std::move(text)) {
+        m_isolate->AdjustAmountOfExternalAllocatedMemory(int64_t(length()));
+    }
+    ~HandedOverText() override { m_isolate->AdjustAmountOfExternalAllocatedMemory(-int64_t(length())); }
     const char* data() const override { return m_text.getUtf8(); }
     size_t length() const override { return m_text.getSizeUtf8(); }
 
 private:
+    Isolate* m_isolate;
     XString m_text;
 };
 
@@ -95,7 +100,7 @@ MaybeLocal<Value> makeText(Isolate* isolate, XString& text) {
     size_t size = text.getSizeUtf8();
     if (size <= limit && text.is7bit()) {
         if (size >= worthHandingOver) {
-            auto resource = std::make_unique<HandedOverText>(std::move(text));
+            auto resource = std::make_unique<HandedOverText>(isolate, std::move(text));
             auto made = String::NewExternalOneByte(isolate, resource.get());
             if (!made.IsEmpty()) resource.release();  // the string deletes it
             return made.FromMaybe(Local<String>());
@@ -120,9 +125,12 @@ MaybeLocal<Object> makeBuffer(Isolate* isolate, DataBuffer& bytes) {
         return node::Buffer::Copy(isolate, reinterpret_cast<const char*>(std::as_const(bytes).getData()), size);
     auto* held = new DataBuffer(std::move(bytes));
     held->minimizeMemory();
-    return node::Buffer::New(
-        isolate, reinterpret_cast<char*>(held->getData()), size,
-        [](char*, void* hint) { delete static_cast<DataBuffer*>(hint); }, held);
+    // Freed by the garbage collector itself. A Buffer with a callback is freed when the event loop turns: too late for
+    // a program that works in a long loop.
+    auto store = ArrayBuffer::NewBackingStore(
+        held->getData(), size, [](void*, size_t, void* hint) { delete static_cast<DataBuffer*>(hint); }, held);
+    return node::Buffer::New(isolate, ArrayBuffer::New(isolate, std::move(store)), 0, size)
+        .FromMaybe(Local<Uint8Array>());
 }
 
 Local<Value> failureValue(Isolate* isolate, const Member& member) {

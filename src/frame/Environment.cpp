@@ -60,7 +60,9 @@ MaybeLocal<Value> Environment::makeObject(const void* key, Ref<ClsBase> native) 
     Local<Object> object;
     bool made = constructor->NewInstance(context).ToLocal(&object);
     m_adopted = nullptr;
-    return made ? MaybeLocal<Value>(object) : MaybeLocal<Value>();
+    if (!made) return {};
+    reportSize(*unwrap(key, object));
+    return object;
 }
 
 void Environment::reportSize(Wrapper& wrapper) {

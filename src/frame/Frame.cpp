@@ -182,6 +182,11 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
     Local<Value> value;
     if (!makeValue(environment, data.member, result, *object).ToLocal(&value)) return;
     environment.reportSize(*wrapper);
+    // Objects among the arguments may have been filled.
+    for (int i = 0; i < data.member.paramCount; ++i)
+        if (data.member.params[i].kind == Kind::object)
+            if (Wrapper* filled = environment.unwrap(data.member.params[i].cls, info[i]))
+                environment.reportSize(*filled);
     info.GetReturnValue().Set(value);
 }
 
