@@ -5,16 +5,21 @@
 
 namespace quarvel {
 
-void serviceUrl(ServiceHost service, TextView path, StringBuffer& out) {
+void serviceHost(ServiceHost service, StringBuffer& out) {
     static constexpr struct {
         const char* setting;
         const char* host;
     } services[] = {
         {"SharePointLogin", "login.microsoftonline.com"},
+        {"DomainWithoutTls13", "yahoo.com"},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);
     out.setString(chosen.value_or(known.host));
+}
+
+void serviceUrl(ServiceHost service, TextView path, StringBuffer& out) {
+    serviceHost(service, out);
     if (!out.contains("://")) out.prepend("https://");
     out.append(path);
 }

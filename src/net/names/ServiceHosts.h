@@ -13,9 +13,14 @@ class StringBuffer;
 //     SharePointLogin = http://localhost:8080
 //
 // A new service is a line in ServiceHosts.cpp.
-enum class ServiceHost { sharePointLogin };
+enum class ServiceHost {
+    sharePointLogin,
+    domainWithoutTls13,  // whose servers are spoken to in TLS 1.2
+};
 
-// Replaces the output by the URL of a path there; without a scheme it is an https URL.
+// These replace the output. The host is as it is written in the settings.
+void serviceHost(ServiceHost service, StringBuffer& out);
+// The URL of a path there; without a scheme it is an https URL.
 void serviceUrl(ServiceHost service, TextView path, StringBuffer& out);
 
 }  // namespace quarvel

@@ -202,10 +202,8 @@ bool TlsServerHello::read(ByteReader in, bool tls13Offered, LogBase& log) {
     if (!in.u16(wireVersion) || !readRandom(in, random)) return fail(log, "ServerHello too short (1).");
     version = TlsVersion(wireVersion);
     isHelloRetryRequest = tls13Offered && random == retryMark;
-    if (std::memcmp(&random[24], downgradeMark, 7) == 0 && random[31] <= 1) {
-        if (random[31] == 0) log.LogInfo("TLS 1.3 server is negotiating TLS 1.1 or below...");
-        if (tls13Offered) return fail(log, "The TLS 1.3 server was made to choose an older version.");
-    }
+    isDowngraded = std::memcmp(&random[24], downgradeMark, 7) == 0 && random[31] <= 1;
+    if (isDowngraded && random[31] == 0) log.LogInfo("TLS 1.3 server is negotiating TLS 1.1 or below...");
 
     ByteReader session, block, data;
     if (in.atEnd()) return fail(log, "ServerHello too short (2).");

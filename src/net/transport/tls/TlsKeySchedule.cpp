@@ -217,6 +217,12 @@ DataBuffer hashOf(int hashId, Bytes bytes) {
 
 }  // namespace
 
+Tls13Secrets::Tls13Secrets(const Tls13Secrets& other) : m_hashId(other.m_hashId) {
+    m_secret.appendDb(other.m_secret);
+    m_client.appendDb(other.m_client);
+    m_server.appendDb(other.m_server);
+}
+
 // Each secret grows out of the one before.
 void Tls13Secrets::deriveNext(Bytes keyMaterial) {
     const SecretBytes salt = expand(m_hashId, m_secret, "derived", hashOf(m_hashId, {}).bytes(), hashLen(m_hashId));

@@ -46,6 +46,7 @@ void hkdfExpandLabel(int hashId, std::span<const uint8_t> secret, TextView label
 class Tls13Secrets {
 public:
     explicit Tls13Secrets(int hashId) : m_hashId(hashId) {}
+    Tls13Secrets(const Tls13Secrets& other);
 
     // The transcript ends with the ServerHello.
     void deriveHandshakeSecret(std::span<const uint8_t> sharedSecret, const DataBuffer& transcript);

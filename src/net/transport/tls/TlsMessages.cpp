@@ -6,6 +6,12 @@
 
 namespace quarvel {
 
+bool isKnownTlsMessage(TlsMessageType type) {
+    const uint8_t number = uint8_t(type);
+    return number <= 2 || number == 4 || number == 8 || (number >= 11 && number <= 16) ||
+           (number >= 20 && number <= 22);
+}
+
 StringBuffer tlsMessageName(TlsMessageType type) {
     static constexpr struct {
         uint8_t code;

@@ -34,6 +34,8 @@ enum class TlsMessageType : uint8_t {
     certificateStatus = 22,
     messageHash = 254
 };
+// Others are passed over.
+bool isKnownTlsMessage(TlsMessageType type);
 // "ClientHello"; the number of one without a name.
 StringBuffer tlsMessageName(TlsMessageType type);
 
@@ -121,7 +123,9 @@ struct TlsServerHello {
     uint16_t keyShareGroup = TlsGroup::none, recordSizeLimit = 0;
     DataBuffer keyShare, cookie;
 
-    // Only who offered TLS 1.3 may be asked to try again, and only he is deceived by an older version.
+    bool isDowngraded = false;  // the server knows TLS 1.3, and believes that the client does not
+
+    // Only who offered TLS 1.3 may be asked to try again.
     bool read(ByteReader in, bool tls13Offered, LogBase& log);
 
 private:

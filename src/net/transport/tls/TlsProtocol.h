@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "core/DataBuffer.h"
 #include "core/Ref.h"
@@ -85,6 +86,10 @@ public:
     bool getAcceptableCaDn(int index, StringBuffer& out) const;
 
 private:
+    template <class Read>
+    auto readFacts(Read read) const;
+    const std::vector<StringBuffer>& acceptableCaNames() const;
+
     struct Connection;
     std::unique_ptr<Connection> m_connection;
 };

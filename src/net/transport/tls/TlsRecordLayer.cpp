@@ -43,6 +43,8 @@ void TlsRecordLayer::reset() {
     m_read = std::make_unique<TlsSecurityParams>();
     CritSecExitor lock(m_writeLock);
     m_write = std::make_unique<TlsSecurityParams>();
+    m_out.clear();
+    m_holdsRecords = false;
     m_maxPlainText = TlsSecurityParams::maxPlainText;
     m_cutOff = false;
 }
@@ -105,7 +107,7 @@ TlsRecordLayer::Arrival TlsRecordLayer::readIncomingMessages(uint32_t timeoutMs,
     m_plain.clear();
     const bool readable = ignored || m_read->decryptRecord(m_record.bytes(), type, m_plain, log);
     m_record.clear();
-    if (ignored) return Arrival::warning;
+    if (ignored) return Arrival::other;
     if (!readable) return refuse(TlsAlert::badRecordMac, io, log);
     return processTlsRecord(type, m_plain, io, log);
 }
@@ -147,7 +149,10 @@ TlsRecordLayer::Arrival TlsRecordLayer::processAlert(Bytes alert, const SocketPa
     const auto description = TlsAlert(alert[1]);
     logTlsAlert(level, description, log);
     if (description == TlsAlert::closeNotify) io.found.closeNotify = m_closeNotify = true;
-    if (level != TlsAlertLevel::fatal) return m_closeNotify ? Arrival::closeNotify : Arrival::warning;
+    if (level != TlsAlertLevel::fatal) {
+        if (description == TlsAlert::noRenegotiation) return Arrival::noRenegotiation;
+        return m_closeNotify ? Arrival::closeNotify : Arrival::other;
+    }
     if (m_endpoint.isConnected(log)) log.LogInfo("Closing connection in response to fatal SSL/TLS alert.");
     m_endpoint.closeEndpoint(300, false, io, log);
     return Arrival::fatalAlert;
@@ -197,17 +202,29 @@ bool TlsRecordLayer::sendRecord(TlsContentType type, Bytes data, uint32_t timeou
     CritSecExitor lock(m_writeLock);
     if (m_cutOff) return fail(log, "An earlier TLS message was sent in part, nothing can follow it.");
     const TlsVersion version = m_version;
-    m_out.clear();
     if (!m_write->encryptRecord(type, version == TlsVersion::none ? TlsVersion::tls10 : version, data, m_out, log))
         return false;
+    return m_holdsRecords || sendOut(!m_write->chainsRecords(), timeoutMs, io, log);
+}
+
+bool TlsRecordLayer::releaseRecords(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    CritSecExitor lock(m_writeLock);
+    m_holdsRecords = false;
+    return m_out.isEmpty() || sendOut(false, atLeastThreeSeconds(timeoutMs), io, log);
+}
+
+bool TlsRecordLayer::sendOut(bool canTakeBack, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     size_t sent = 0;
-    if (m_endpoint.sendBytes(m_out.bytes(), sent, timeoutMs, io, log)) return true;
-    if (sent == 0 && !m_write->chainsRecords()) {
+    const size_t size = m_out.getSize();
+    const bool success = m_endpoint.sendBytes(m_out.bytes(), sent, timeoutMs, io, log);
+    m_out.clear();
+    if (success) return true;
+    if (sent == 0 && canTakeBack) {
         m_write->takeBack();
         return fail(log, "Failed to send TLS message.");
     }
     m_cutOff = true;
-    log.LogDataLong("tlsRecSize", int64_t(m_out.getSize()));
+    log.LogDataLong("tlsRecSize", int64_t(size));
     log.LogDataLong("numBytesSent", int64_t(sent));
     log.LogDataLong("idleTimeoutMs", timeoutMs);
     return fail(log, "Failed to send entire TLS message.");
@@ -247,6 +264,7 @@ bool TlsRecordLayer::sendFatalAlert(TlsAlert description, const SocketParams& io
     // Behind a thread that is stuck in the middle of a record no alert can go out.
     if (m_writeLock.tryEnterCriticalSection()) {
         m_endpoint.setTcpNoDelay(true, log);
+        m_holdsRecords = false;
         sendAlert(TlsAlertLevel::fatal, description, 300, io, log);
         m_writeLock.leaveCriticalSection();
     }

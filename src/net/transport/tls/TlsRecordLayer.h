@@ -25,7 +25,16 @@ public:
 
     // Receiving
 
-    enum class Arrival { failure, handshake, changeCipherSpec, applicationData, warning, fatalAlert, closeNotify };
+    enum class Arrival {
+        failure,
+        handshake,
+        changeCipherSpec,
+        applicationData,
+        closeNotify,
+        noRenegotiation,
+        fatalAlert,
+        other  // nothing to act on
+    };
     // Reads one record. A time-out leaves the connection as it was: the next call goes on.
     Arrival readIncomingMessages(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
@@ -49,6 +58,9 @@ public:
     bool sendAlert(TlsAlertLevel level, TlsAlert description, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Ends the connection. False, for its caller to return.
     bool sendFatalAlert(TlsAlert description, const SocketParams& io, LogBase& log);
+    // From the first call on, records wait; the second one sends them at once.
+    void holdRecords() { m_holdsRecords = true; }
+    bool releaseRecords(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     void activateWriteParams(std::unique_ptr<TlsSecurityParams> params);
     // Whoever holds this keeps other threads from sending: a handshake, from its first message to its last.
     const QuarvelCritSec& writeLock() const { return m_writeLock; }
@@ -70,6 +82,7 @@ private:
         sendFatalAlert(description, io, log);
         return Arrival::failure;
     }
+    bool sendOut(bool canTakeBack, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendRecord(TlsContentType type, Bytes data, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendRecords(TlsContentType type, Bytes data, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
@@ -86,6 +99,7 @@ private:
     QuarvelCritSec m_writeLock;  // of what follows
     std::unique_ptr<TlsSecurityParams> m_write = std::make_unique<TlsSecurityParams>();
     DataBuffer m_out;
+    bool m_holdsRecords = false;
     size_t m_maxPlainText = TlsSecurityParams::maxPlainText;
     bool m_cutOff = false;  // a record went out in part: nothing can follow it
 };
