@@ -8,6 +8,7 @@ const { Asn, PrivateKey, PublicKey } = require('../..');
 // Node's crypto makes the keys and judges what comes back.
 const types = [
   ['rsa', { modulusLength: 1024 }],
+  ['dsa', { modulusLength: 1024, divisorLength: 160 }],
   ['ec', { namedCurve: 'P-256' }],
   ['ec', { namedCurve: 'secp521r1' }],
   ['ec', { namedCurve: 'secp256k1' }],
