@@ -38,6 +38,27 @@ public:
     Montgomery p, q;
 };
 
+// a^x b^y with one row of squarings for both. The exponents are no secrets.
+Words publicPowers(const Montgomery& p, const Words& a, const Words& x, const Words& b, const Words& y) {
+    Words products[4][4];  // a^i b^j
+    products[0][0] = p.enter(MpInt(1));
+    for (int i = 0; i < 4; ++i) {
+        if (i) products[i][0] = p.multiply(products[i - 1][0], a);
+        for (int j = 1; j < 4; ++j) products[i][j] = p.multiply(products[i][j - 1], b);
+    }
+    Words result = products[0][0];
+    bool started = false;
+    for (size_t bit = 64 * x.size(); bit > 0;) {
+        bit -= 2;
+        const size_t i = x[bit / 64] >> (bit % 64) & 3, j = y[bit / 64] >> (bit % 64) & 3;
+        if (started) result = p.multiply(result, result);
+        if (started) result = p.multiply(result, result);
+        if (i || j) result = p.multiply(result, products[i][j]);
+        started = started || i || j;
+    }
+    return result;
+}
+
 // From 2 to q - 1, each as likely as any other.
 bool drawSecret(const dsa_key& key, mp_int& out) {
     if (mp_cmp_d(key.q, 3) != MP_GT) return false;
@@ -243,10 +264,9 @@ bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, Bytes hash, const dsa_ke
     if (!group.open(key, log)) return false;
     const Montgomery &p = group.p, &q = group.q;
     const Words inverse = q.invert(q.enter(s)), first = q.enter(r);
-    const Words fromY = p.power(p.enter(key.y), q.leave(q.multiply(first, inverse)));
+    const Words g = p.enter(key.g), y = p.enter(key.y), forY = q.leave(q.multiply(first, inverse));
     const auto holds = [&](const MpInt& digest) {
-        const Words fromG = group.powerOfG(key, q.leave(q.multiply(q.enter(digest), inverse)));
-        return group.reduce(p.multiply(fromG, fromY)) == first;
+        return group.reduce(publicPowers(p, g, q.leave(q.multiply(q.enter(digest), inverse)), y, forY)) == first;
     };
     valid = holds(firstBits(hash, key));
     if (!valid && hash.size() * 8 > size_t(key.q.bitCount())) {
