@@ -10,7 +10,9 @@
 #include "crypto/pk/EccKey.h"
 #include "crypto/pk/P256Field.h"
 #include "crypto/pk/PrngEngine.h"
+#include "crypto/pk/SshWire.h"
 #include "platform/Cpu.h"
+#include "xml/api/Xml.h"
 
 using namespace quarvel;
 
@@ -279,4 +281,67 @@ TEST(EccKeyForms, WritesWhatOldReadersWant) {
     // No zeros in front of the scalar, and no point
     EXPECT_TRUE(key.toEccPkcs1PrivateKeyDer(der, log));
     EXPECT_EQ(hex(der.bytes()), "301302010104020102a00a06082a8648ce3d030107");
+}
+
+TEST(EccKeyForms, HasTheFormsOfSsh) {
+    Errors log;
+    _qvEccKey key, back;
+    StringBuffer text, privateHex, publicHex;
+    DataBuffer point, entry;
+    ASSERT_TRUE(key.generateNewKey2_ecc("P-521", "0102", "hex", log));
+    // As ssh-keygen -l -E md5 gives it
+    EXPECT_TRUE(key.getSshFingerprint(text, log));
+    EXPECT_STREQ(text.getString(), "ecdsa-sha2-nistp521 528 9e:12:4d:f6:7e:59:58:af:24:ae:7c:92:02:9a:d4:02");
+    text.clear();
+    EXPECT_TRUE(key.curve.getPpkType(text, log) && text.equals("ecdsa-sha2-nistp521"));
+
+    key = newKey("P-521");
+    ASSERT_TRUE(key.exportPublicPoint(point, log) && key.getRawHex(privateHex, publicHex, log));
+    EXPECT_EQ(privateHex.getSize(), 132u);
+    EXPECT_EQ(hex(point.bytes()), publicHex.getString());
+    DataBuffer mpint;
+    packSshMpint(key.k, mpint);
+    for (const char* part : {"ecdsa-sha2-nistp521", "nistp521"}) packSshCString(part, entry);
+    packSshString(point, entry);
+    entry.appendDb(mpint);
+    using Form = _qvEccKey::SshPrivateForm;
+    for (auto [form, bytes] : {std::pair(Form::putty, &mpint), {Form::openSsh, &entry}}) {
+        EXPECT_TRUE(back.loadPrivateFromPuttySsh("nistp521", point.bytes(), bytes->bytes(), form, log)) << log.text;
+        EXPECT_TRUE(back.isPrivate && mp_cmp(back.k, key.k) == MP_EQ);
+        EXPECT_FALSE(back.loadPrivateFromPuttySsh("nistp521", point.bytes(), bytes->bytes().first(30), form, log));
+        EXPECT_EQ(back.curve.size(), 0);
+    }
+    EXPECT_TRUE(back.loadPrivateFromPuttySsh("nistp521", point.bytes(), {}, Form::putty, log) && !back.isPrivate);
+}
+
+TEST(EccKeyForms, TellsTheCurveOfRawBytesByTheirSize) {
+    Errors log;
+    for (const char* name : {"secp256r1", "secp384r1", "secp521r1", "secp256k1"}) {
+        const _qvEccKey key = newKey(name);
+        _qvEccKey back;
+        DataBuffer scalar, point;
+        mpIntToDbPadded(key.k, size_t(key.curve.size()), scalar);
+        key.exportPublicPoint(point, log);
+        EXPECT_TRUE(back.loadEccPrivateRaw(scalar.bytes(), key.curve.isSecp256k1(), log)) << log.text;
+        EXPECT_TRUE(back.curve == key.curve && mp_cmp(back.publicPoint.x, key.publicPoint.x) == MP_EQ);
+        EXPECT_EQ(back._loadEccPublicRaw(point.bytes(), log) && back.curve == key.curve, !key.curve.isSecp256k1());
+        EXPECT_FALSE(back.loadEccPrivateRaw(scalar.bytes().subspan(1), false, log));
+        EXPECT_FALSE(back._loadEccPublicRaw(point.bytes().subspan(1), log));
+        EXPECT_EQ(back.curve.size(), 0);
+    }
+}
+
+TEST(EccKeyForms, WritesKeysForXmlSignatures) {
+    Errors log;
+    _qvEccKey key, back;
+    StringBuffer xml;
+    ASSERT_TRUE(key.generateNewKey2_ecc("P-256", "01", "hex", log) && key.toEccPublicKeyXmlDSig(xml, log));
+    EXPECT_STREQ(xml.getString(),
+                 "<ECKeyValue xmlns=\"http://www.w3.org/2009/xmldsig11#\">"
+                 "<NamedCurve URI=\"urn:oid:1.2.840.10045.3.1.7\" /><PublicKey>"
+                 "BGsX0fLhLEJH+Lzm5WOkQPJ3A32BLeszoPShOUXYmMKWT+NC4v4af5uO5+tKfA+eFivOM1drMV7Oy7ZAaDe/UfU="
+                 "</PublicKey></ECKeyValue>");
+    auto read = ClsXml::createNewCls();
+    EXPECT_TRUE(read->loadXmlSb(xml, false, log) && back.loadAnyXml(*read, log)) << log.text;
+    EXPECT_EQ(mp_cmp(back.publicPoint.y, key.publicPoint.y), MP_EQ);
 }
