@@ -42,7 +42,6 @@ public:
         : EccArithmetic(N, bitCount(readNumber<N>(facts.order))),
           m_field(readNumber<N>(facts.p)),
           m_scalars(readNumber<N>(facts.order)),
-          m_order(readNumber<N>(facts.order)),
           m_a(m_field.enter(readNumber<N>(facts.a))),
           m_b(m_field.enter(readNumber<N>(facts.b))),
           m_3b(m_field.add(m_field.add(m_b, m_b), m_b)) {
@@ -64,7 +63,6 @@ public:
         Element x, y;
         const bool found = toAffine(multiplyGenerator(m_scalars.leave(enterScalar(scalar))), x, &y);
         out = {Words(x.begin(), x.end()), Words(y.begin(), y.end())};
-        wipeStack();
         return found;
     }
 
@@ -74,9 +72,7 @@ public:
                               m_field.one()};
         const bool found = toAffine(multiply(m_scalars.leave(enterScalar(scalar)), peer), shared);
         x.assign(shared.begin(), shared.end());
-        wipeMemory(&shared, sizeof shared);
-        wipeStack();
-        return found;
+                return found;
     }
 
     bool sign(const Words& digest, const Words& key, const Words& nonce, Words& r, Words& s) const override {
@@ -89,7 +85,6 @@ public:
         const Element rOut = m_scalars.leave(rIn);
         r.assign(rOut.begin(), rOut.end());
         s.assign(sOut.begin(), sOut.end());
-        wipeStack();
         return rOut != Element{} && sOut != Element{};
     }
 
@@ -270,7 +265,7 @@ private:
 
     const Field m_field;
     const MontgomeryField<N> m_scalars;
-    const Element m_order, m_a, m_b, m_3b;
+    const Element m_a, m_b, m_3b;
     KindOfA m_kindOfA;
     std::vector<Multiples> m_table;
 };

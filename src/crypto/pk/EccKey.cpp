@@ -20,6 +20,11 @@ using Bytes = std::span<const uint8_t>;
 // forever.
 constexpr int maxDrawings = 256;
 
+// At the end of an operation with a secret, what its functions have left on the stack goes.
+struct StackWipe {
+    ~StackWipe() { wipeStack(); }
+};
+
 const EccArithmetic& arithmeticOf(const _qvEccCurve& curve) { return EccArithmetic::of(*curve.facts()); }
 
 // From 1 to the order less 1, each as likely as any other.
@@ -63,6 +68,7 @@ enum class Wanted {
 };
 
 bool signNumbers(const _qvEccKey& key, Bytes hash, _qvPrng& prng, MpInt& r, MpInt& s, Wanted wanted, LogBase& log) {
+    const StackWipe wipe;
     const EccArithmetic& arithmetic = arithmeticOf(key.curve);
     const Words digest = digestNumber(arithmetic, hash), scalar = wordsFromMpInt(key.k, arithmetic.wordCount);
     if (key.k.byteCount() > arithmetic.wordCount * 8 || !arithmetic.isValidScalar(scalar))
@@ -231,6 +237,7 @@ bool _qvEccKey::generateNewKey2_ecc(TextView curveName, TextView scalar, TextVie
 }
 
 bool _qvEccKey::genPubKey(LogBase& log) {
+    const StackWipe wipe;
     if (!curve.facts()) return fail(log, "The key has no curve.");
     const EccArithmetic& arithmetic = arithmeticOf(curve);
     MpInt order;
@@ -304,6 +311,7 @@ bool _qvEccKey::eccVerifyHash(Bytes signature, size_t rSize, Bytes hash, bool& v
 // Key agreement
 
 bool _qvEccKey::sharedSecret(const _qvEccKey& peer, DataBuffer& out, LogBase& log) const {
+    const StackWipe wipe;
     out.secureClear();
     if (!isPrivate || !curve.facts()) return fail(log, "Must be a private key.");
     if (curve != peer.curve) {
