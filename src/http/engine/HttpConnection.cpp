@@ -2,7 +2,7 @@
 
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
-#include "http/engine/AccountingPause.h"
+#include "core/AccountingPause.h"
 #include "http/engine/HttpBody.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"

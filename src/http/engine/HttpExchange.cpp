@@ -1,7 +1,7 @@
 // One pass of a request: it is sent, and its answer read.
 
 #include "core/LogBase.h"
-#include "http/engine/AccountingPause.h"
+#include "core/AccountingPause.h"
 #include "http/engine/HeaderLog.h"
 #include "http/engine/HttpRoad.h"
 

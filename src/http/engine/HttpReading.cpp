@@ -5,7 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
-#include "http/engine/AccountingPause.h"
+#include "core/AccountingPause.h"
 #include "http/engine/HeaderLog.h"
 #include "http/engine/HttpConnection.h"
 #include "http/engine/HttpControl.h"

@@ -174,6 +174,7 @@ void TlsAllowedCiphers::addList(const StringBuffer& setting, LogBase& log) {
         }
     }
     if (smallestRsaBits) minRsaBits = smallestRsaBits;
+    if (suites.empty()) log.LogInfo("The allowed ciphers name no cipher suite that is known here.");
 }
 
 }  // namespace quarvel

@@ -1,5 +1,6 @@
 #include "net/transport/tls/TlsProtocol.h"
 
+#include "core/AccountingPause.h"
 #include "net/names/IpAddress.h"
 #include "net/names/ServiceHosts.h"
 #include "net/transport/tls/TlsClientHandshake.h"
@@ -12,21 +13,6 @@
 namespace quarvel {
 
 namespace {
-
-// Bytes that a handshake moves count for no percentage.
-class ProgressPause {
-public:
-    explicit ProgressPause(const SocketParams& io) : m_monitor(io.monitor()) {
-        if (m_monitor) m_before = std::exchange(m_monitor->accountingSuspended, true);
-    }
-    ~ProgressPause() {
-        if (m_monitor) m_monitor->accountingSuspended = m_before;
-    }
-
-private:
-    ProgressMonitor* m_monitor;
-    bool m_before = false;
-};
 
 // Addresses are no server names, and "localhost" is one only when asked for.
 bool isServerName(TextView host, LogBase& log) {
@@ -78,12 +64,9 @@ struct TlsProtocol::Connection {
 TlsProtocol::TlsProtocol(TlsEndpoint& endpoint) : m_connection(std::make_unique<Connection>(endpoint)) {}
 TlsProtocol::~TlsProtocol() = default;
 
-void TlsProtocol::resetTlsState(bool clearCaNames, LogBase& log) {
+void TlsProtocol::resetTlsState(bool clearCaNames) {
     Connection& c = *m_connection;
-    if (log.hasOption("EnableTls13"))
-        c.tls13Disabled = false;
-    else if (log.hasOption("DisableTls13"))
-        c.tls13Disabled = true;
+    c.tls13Disabled = false;
     std::lock_guard reading(c.readLock);
     c.records.reset();
     c.settings = {};
@@ -100,7 +83,7 @@ void TlsProtocol::setTls13Enabled(bool enabled) { m_connection->tls13Disabled = 
 
 bool TlsProtocol::Connection::runHandshake(TlsHandshake& handshake, const SocketParams& io) {
     const CritSecExitor writing(records.writeLock());
-    const ProgressPause pause(io);
+    const AccountingPause pause(io.monitor());
     isRenegotiating = isComplete.load();
     const bool success = handshake.run();
     if (success) {
@@ -137,7 +120,7 @@ bool TlsProtocol::clientHandshake(TextView host, const ConnectionSettings& setti
     StringBuffer sniHostname;
     if (isServerName(host, log)) sniHostname.append(host);
     sniHostname.trim();
-    bool offerTls13 = !c.tls13Disabled;
+    bool offerTls13 = !c.tls13Disabled && (log.hasOption("EnableTls13") || !log.hasOption("DisableTls13"));
     StringBuffer without;
     serviceHost(ServiceHost::domainWithoutTls13, without);
     if (!without.isEmpty() && sniHostname.containsNoCase(without)) offerTls13 = false;

@@ -32,9 +32,10 @@ public:
     explicit TlsProtocol(TlsEndpoint& endpoint);
     ~TlsProtocol();
 
-    // Forgets the connection before, and takes "EnableTls13" or "DisableTls13" from the log's options. A server keeps
-    // the names of the certificate authorities that it accepts unless it is told to clear them.
-    void resetTlsState(bool clearCaNames, LogBase& log);
+    // Forgets the connection before. A server keeps the names of the certificate authorities that it accepts unless it
+    // is told to clear them.
+    void resetTlsState(bool clearCaNames);
+    // Whether a client may offer TLS 1.3, until the next reset. The option "DisableTls13" rules it out in any case.
     void setTls13Enabled(bool enabled);
 
     // The host as its caller wrote it: it becomes the server name that is sent, unless it is an address. The session in
