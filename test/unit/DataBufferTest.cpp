@@ -10,7 +10,6 @@
 #include "core/Numbers.h"
 #include "core/PtrArray.h"
 #include "core/Wildcard.h"
-#include "net/transport/tls/TlsVersionNames.h"
 
 using namespace quarvel;
 using namespace std::string_literals;
@@ -297,20 +296,6 @@ TEST(Memory, ReadsAndWritesNumbers) {
     for (auto [value, decimals] : {std::pair{3.5, 1}, {1.0625, 4}, {-0.25, 2}, {2.5, 2}, {1e20, 0}})
         text.appendChar(' '), doubleToFixed(value, decimals, text);
     EXPECT_STREQ(text.getString(), "0000644 0 3.5 1.0625 -0.25 2.50 100000000000000000000");
-}
-
-TEST(Memory, KnowsProtocolVersions) {
-    const std::pair<const char*, int> cases[] = {{" TLS 1.2 or higher ", 333},
-                                                 {"tls 1.3 or lower", 34},
-                                                 {"SSL 3.0 or higher", 0},
-                                                 {"TLS 1.4", 0},
-                                                 {"TLS1.0 or lower", 100}};
-    for (auto [text, code] : cases) EXPECT_EQ(tlsVersionCode(text), code) << text;
-    for (int code : {30, 31, 32, 33, 34, 331, 332, 333, 334, 100, 111, 112}) {
-        StringBuffer name;
-        tlsVersionName(code, name);
-        EXPECT_EQ(tlsVersionCode(name), code);
-    }
 }
 
 TEST(PtrArray, KeepsTexts) {

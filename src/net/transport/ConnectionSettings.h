@@ -57,7 +57,7 @@ struct ConnectionSettings {
         XString pinSet, alpnProtocol, sniHostname;
         XString allowedCiphers;               // in small letters
         XString requiredName, requiredValue;  // what the server's certificate must say
-        int protocol = 0;                     // a code of TlsVersionNames.h; 0: the default
+        int protocol = 0;                     // a code of TlsVersions.h; 0: the default
         uint32_t minRsaBits = 1024;
         bool secureRenegotiation = false;
         bool requireCertVerify = true;

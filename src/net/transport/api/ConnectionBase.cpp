@@ -7,7 +7,7 @@
 #include "core/PtrArray.h"
 #include "net/transport/ClientCertChain.h"
 #include "net/transport/SocketParams.h"
-#include "net/transport/tls/TlsVersionNames.h"
+#include "net/transport/tls/TlsVersions.h"
 
 namespace quarvel {
 
@@ -81,9 +81,7 @@ void _clsTls::put_SslAllowedCiphers(const XString& ciphers) {
 }
 
 void _clsTls::get_SslProtocol(XString& out) const {
-    StringBuffer name;
-    tlsVersionName(get(&Tls::protocol), name);
-    out.setFromUtf8(name);
+    out.setFromUtf8(tlsVersionRange(get(&Tls::protocol)).setting);
 }
 
 void _clsTls::put_SslProtocol(const XString& protocol) { set(&Tls::protocol, tlsVersionCode(protocol)); }

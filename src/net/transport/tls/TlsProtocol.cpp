@@ -55,9 +55,8 @@ struct TlsProtocol::Connection {
     ConnectionSettings settings;  // of the last handshake, for one that the peer asks for
     bool isServer = false;
 
-    // Changed by handshakes alone, which read them without the lock.
     mutable std::mutex factsLock;
-    TlsAgreement agreement;
+    TlsAgreement agreement;  // changed under both locks, so that either is enough to read it
     TlsServerHandshake::Identity identity;
 };
 
@@ -104,7 +103,10 @@ bool TlsProtocol::Connection::runClientHandshake(const StringBuffer& sniHostname
 
 bool TlsProtocol::Connection::runServerHandshake(TlsServerHandshake::Opening opening, uint32_t timeoutMs,
                                                  const SocketParams& io, LogBase& log) {
-    TlsServerHandshake handshake(identity, opening, before(), records, settings, timeoutMs, io, log);
+    std::unique_lock lock(factsLock);
+    const TlsServerHandshake::Identity now = identity;
+    lock.unlock();
+    TlsServerHandshake handshake(now, opening, before(), records, settings, timeoutMs, io, log);
     return runHandshake(handshake, io);
 }
 
@@ -130,7 +132,7 @@ bool TlsProtocol::clientHandshake(TextView host, const ConnectionSettings& setti
     const SharedCertChain* chain = settings.tls.clientChain.get();
     logClientChain(chain, log);
     if (chain) offerTls13 = false;  // a client proves its certificate's key up to TLS 1.2
-    const TextView versions = tlsVersionRange(settings.tls.protocol).name;
+    const TextView versions = tlsVersionRange(settings.tls.protocol).logName;
     logTls(log, "tlsProtocol", versions);
     log.updateLastJsonData("tls.params.allowConnectionOnlyIfServerChooses", versions);
     return c.runClientHandshake(sniHostname, offerTls13, timeoutMs, io, log);
@@ -149,7 +151,7 @@ bool TlsProtocol::serverHandshake(Ref<const SharedCertChain> chain, const Connec
         c.identity.chain = std::move(chain);
     }
     log.updateLastJsonData("tls.params.allowConnectionOnlyIfServerChooses",
-                           tlsVersionRange(settings.tls.protocol).name);
+                           tlsVersionRange(settings.tls.protocol).logName);
     return c.runServerHandshake(TlsServerHandshake::Opening::clientHello, timeoutMs, io, log);
 }
 

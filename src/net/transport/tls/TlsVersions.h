@@ -19,14 +19,18 @@ enum class TlsVersion : uint16_t {
 // "TLS 1.2"; "NONE" for none.
 TextView tlsVersionName(TlsVersion version);
 
-// The versions that the setting SslProtocol allows, by its code (TlsVersionNames.h).
+// The versions that the setting SslProtocol allows. Programs write it as text ("TLS 1.2 or higher"), settings keep the
+// code.
 struct TlsVersionRange {
-    int protocol;
-    TextView name;       // as logs have it
+    int code;  // 0 is the default
+    TextView setting;
+    TextView logName;
     TlsVersion offered;  // in the old field of a ClientHello, which ends at TLS 1.2
     TlsVersion lowest, highest;
     bool exact;
 };
-const TlsVersionRange& tlsVersionRange(int protocol);
+const TlsVersionRange& tlsVersionRange(int code);
+// In any letter case, with or without blanks and dots; 0 for what it does not know.
+int tlsVersionCode(TextView setting);
 
 }  // namespace quarvel
