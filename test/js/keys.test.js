@@ -3,6 +3,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const crypto = require('node:crypto');
+const { execFileSync } = require('node:child_process');
 const { Asn, PrivateKey, PublicKey } = require('../..');
 
 // Node's crypto makes the keys and judges what comes back.
@@ -99,6 +100,13 @@ test('a password from an older file may be in code page 1252', () => {
   const { privateKey } = pairs[0];
   const text = pem(privateKey, { type: 'pkcs1', cipher: 'aes-128-cbc', passphrase: Buffer.from('Grüße', 'latin1') });
   assert.ok(sameKey(load(PrivateKey, 'LoadEncryptedPem', text, 'Grüße').GetPem(), privateKey));
+});
+
+test('PVK files load', () => {
+  const { privateKey } = pairs[0];
+  const pvk = execFileSync('openssl', ['rsa', '-outform', 'PVK', '-pvk-none'],
+    { input: pem(privateKey), env: { ...process.env, LD_PRELOAD: '' }, stdio: 'pipe' });
+  assert.ok(sameKey(load(PrivateKey, 'LoadPem', pvk.toString('base64')).GetPem(), privateKey));
 });
 
 test('ASN.1 goes between its encodings and XML', () => {

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "core/Logger.h"
+#include "crypto/pk/Bignum.h"
 #include "crypto/pk/MpInt.h"
 #include "crypto/pk/SshWire.h"
+#include "ssh/transport/SshMessages.h"
 
 using namespace quarvel;
 
@@ -29,11 +31,19 @@ TEST(SshWire, WritesNumbersAndTexts) {
 
     DataBuffer out;
     packSshMpint(MpInt(0x8001), out);
+    QuarvelBignum number;
+    EXPECT_TRUE(number.setUInt32(0x8001));
+    packSshMpint(number, out);
+    ByteReader in(out.bytes());
+    QuarvelBignum back;
+    LogNull log;
+    EXPECT_TRUE(parseSshMpintBignum(in, back, log) && back.toUInt32() == 0x8001);
     packSshCString(nullptr, out);
     packSshStringCharset("é", "iso-8859-1", out);
     packSshStringCharset("é", "", out);
     packSshBool(true, out);
     EXPECT_EQ(hexOf(out),
+              "00000003008001"
               "00000003008001"
               "00000000"
               "00000001E9"
@@ -66,4 +76,14 @@ TEST(SshWire, ReadsNoFurtherThanTheInput) {
     in = ByteReader(large.bytes());
     EXPECT_FALSE(parseSshString(in, text));
     EXPECT_TRUE(parseSshBinaryString(in, bytes, log) && in.atEnd());
+}
+
+TEST(SshWire, MessagesHaveNames) {
+    StringBuffer name;
+    EXPECT_EQ(sshMessageType(DataBuffer()), 999999u);
+    for (auto& [type, expected] : {std::pair(94u, "CHANNEL_DATA"), std::pair(999999u, "999999"), std::pair(7u, "7")}) {
+        sshMessageName(type, name);
+        EXPECT_TRUE(name.equals(expected));
+    }
+    EXPECT_TRUE(isChannelMessage(91) && isChannelMessage(100) && !isChannelMessage(90) && !isChannelMessage(101));
 }

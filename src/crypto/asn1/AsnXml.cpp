@@ -279,7 +279,7 @@ bool der_to_xml(std::span<const uint8_t> der, StringBuffer& out, ExtPtrArray<Dat
     out.weakClear();
     if (der.empty()) log.LogError("Failed to decode DER -- number of bytes in DER is zero.");
     auto root = der.empty() ? nullptr : DecodeToAsn(der, nullptr, log);
-    if (!root) return (log.LogError("DER contains no ASN.1 nodes."), false);
+    if (!root) return fail(log, "DER contains no ASN.1 nodes.");
     XmlWriter<Asn1>(out, external).write(*root);
     return true;
 }

@@ -45,8 +45,7 @@ bool PemCoder::next(LogBase& log) {
 
 bool PemCoder::readBlock(std::string_view rest, LogBase& log) {
     const size_t labelEnd = rest.find(dashes);
-    if (labelEnd > rest.find_first_of("\r\n"))
-        return (log.LogError("The first line of a PEM block is damaged."), false);
+    if (labelEnd > rest.find_first_of("\r\n")) return fail(log, "The first line of a PEM block is damaged.");
     label.append(trimmed(rest.substr(0, labelEnd)));
     rest.remove_prefix(std::min(rest.size(), labelEnd + dashes.size()));
     const size_t end = rest.find(endMark);

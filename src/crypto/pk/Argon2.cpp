@@ -155,7 +155,7 @@ bool argon2(std::span<const uint8_t> password, std::span<const uint8_t> salt, Da
     };
     const std::unique_ptr<Block, decltype(release)> blocks(static_cast<Block*>(std::calloc(count, sizeof(Block))),
                                                            release);
-    if (!blocks) return (log.LogError("Failed to allocated blocks."), false);
+    if (!blocks) return fail(log, "Failed to allocated blocks.");
     Filler filler(settings, blocks.get());
 
     SecretBytes start, seed;

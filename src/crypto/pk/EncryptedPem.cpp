@@ -32,7 +32,7 @@ bool setOpenSshPassword(TextView password, std::span<const uint8_t> iv, DataBuff
     constexpr size_t saltSize = 8;
     key.secureClear();
     key.setSecure(true);
-    if (iv.size() < saltSize) return (log.LogError("No IV found in DEK-Info header."), false);
+    if (iv.size() < saltSize) return fail(log, "No IV found in DEK-Info header.");
     for (int round = 0; round < 2; ++round) {
         SecretBytes input;
         input.appendDb(key);
@@ -60,8 +60,7 @@ bool decryptPemBlock(const PemCoder& pem, TextView password,
     DataBuffer iv;
     ivText.decodeHexToDb(iv);
     if (int(iv.getSize()) != cipher->encryption.ivSize) {
-        log.LogError("No IV found in DEK-Info header.");
-        return false;
+        return fail(log, "No IV found in DEK-Info header.");
     }
     const bool opened = tryTextForms(password, [&](TextView form) {
         SecretBytes key, plain;
@@ -83,7 +82,7 @@ bool writeEncryptedPemBlock(TextView label, const DataBuffer& der, TextView pass
     const auto cipher = std::find_if(std::begin(dekCiphers), std::end(dekCiphers), [&](const DekCipher& known) {
         return known.encryption.cipherId == encryption.cipherId && known.encryption.keyBits == encryption.keyBits;
     });
-    if (cipher == std::end(dekCiphers)) return (log.LogError("PEM has no name for this encryption."), false);
+    if (cipher == std::end(dekCiphers)) return fail(log, "PEM has no name for this encryption.");
     const size_t blockSize = size_t(cipher->encryption.ivSize);
     DataBuffer iv, encrypted;
     SecretBytes key, padded;

@@ -13,8 +13,7 @@ Asn1::Node _qvKeyBase::pkcs8AttributesAsn() const {
 
 bool _qvKeyBase::appendPkcs8Attributes(Asn1& sequence, LogBase& log) const {
     if (pkcs8Attributes.isEmpty() || sequence.appendPart(pkcs8AttributesAsn())) return true;
-    log.LogError("The attributes of the private key are damaged.");
-    return false;
+    return fail(log, "The attributes of the private key are damaged.");
 }
 
 void _qvKeyBase::takePkcs8Attributes(const Asn1& privateKeyInfo) {

@@ -16,7 +16,7 @@ bool KeyFileCipher::crypt(bool encrypting, const DataBuffer& in, DataBuffer& out
     out.setSecure(true);
     _qvCryptContext context;
     if (mode != CipherMode::ctr && in.getSize() % cipher->blockSize)
-        return (log.LogError("The encrypted data are no whole blocks."), false);
+        return fail(log, "The encrypted data are no whole blocks.");
     return cipher->beginMessage(encrypting, settings, context, log) &&
            (encrypting ? cipher->encryptSegment(context, settings, in.bytes(), out, log)
                        : cipher->decryptSegment(context, settings, in.bytes(), out, log));

@@ -60,7 +60,7 @@ bool _qvPublicKey::initNewKey(int kind) {
 bool _qvPublicKey::copyFromPublicKey(const _qvPublicKey& other, LogBase& log) {
     if (this == &other) return !isEmpty();
     clearPublicKey();
-    if (other.isEmpty()) return (log.LogError("Not a recognized key type..."), false);
+    if (other.isEmpty()) return fail(log, "Not a recognized key type...");
     std::visit([&]<class Key>(const Key& key) { m_key.emplace<Key>(key); }, other.m_key);
     return m_attributes.copyFrom(other.m_attributes);
 }
@@ -73,15 +73,15 @@ bool _qvPublicKey::loadCurve25519(Bytes publicKey, Bytes privateKey, bool isX255
     clearPublicKey();
     uint8_t own[32];
     if ((publicKey.size() != 32 && !publicKey.empty()) || (privateKey.size() != 32 && !privateKey.empty()))
-        return (log.LogError("Keys on this curve have 32 bytes."), false);
+        return fail(log, "Keys on this curve have 32 bytes.");
     if (!privateKey.empty()) {
         if (!(isX25519 ? x25519PublicKey(privateKey, own) : ed25519KeyPairFromSeed(privateKey, own))) return false;
         // Signing with another public key gives the private one away.
         if (!publicKey.empty() && !std::equal(publicKey.begin(), publicKey.end(), own))
-            return (log.LogError("The public key does not belong to the private key."), false);
+            return fail(log, "The public key does not belong to the private key.");
         publicKey = own;
     }
-    if (publicKey.empty()) return (log.LogError("There is no key."), false);
+    if (publicKey.empty()) return fail(log, "There is no key.");
     _qvEd25519& key = m_key.emplace<_qvEd25519>();
     key.isX25519 = isX25519;
     key.publicKey.append(publicKey);

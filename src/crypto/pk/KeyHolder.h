@@ -72,7 +72,8 @@ public:
     // The same, and an EncryptedPrivateKeyInfo, which needs the password.
     bool loadProtectedDer(Bytes der, TextView password, LogBase& log);
     // DER, PVK, or any text.
-    bool loadAnyFormat(const DataBuffer& data, LogBase& log);
+    bool loadAnyFormat(const DataBuffer& data, TextView password, LogBase& log);
+    bool loadAnyFormat(const DataBuffer& data, LogBase& log) { return loadAnyFormat(data, nullptr, log); }
 
     // Reading texts
     // Takes the first private key when one is wanted; else the first public key, or the first private one.

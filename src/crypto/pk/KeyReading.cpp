@@ -49,7 +49,7 @@ bool _qvPublicKey::loadAnyDer(Bytes der, LogBase& log) {
 
 bool _qvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
     clearPublicKey();
-    if (isPkcs8Encrypted(root)) return (log.LogError("This private key is encrypted: it needs a password."), false);
+    if (isPkcs8Encrypted(root)) return fail(log, "This private key is encrypted: it needs a password.");
     const Asn1 *first = root.getAsnPart(0), *second = root.getAsnPart(1);
     const bool isSpki = first && first->isSequence(), isPkcs8 = !isSpki && second && second->isSequence();
     Curve25519 curve = Curve25519::none;
@@ -96,7 +96,7 @@ bool _qvPublicKey::loadRfc8410(const Asn1& root, bool isX25519, LogBase& log) {
         if (inner && inner->isOctetString() && inner->contentSize() == 32)
             return loadCurve25519(publicKey, inner->content(), isX25519, log);
     }
-    return (log.LogError("Invalid ASN.1 for a key on Curve25519."), false);
+    return fail(log, "Invalid ASN.1 for a key on Curve25519.");
 }
 
 bool rsaPrivateKeyBlobToDer(std::span<const uint8_t> blob, DataBuffer& out, LogBase& log) {
@@ -107,7 +107,7 @@ bool rsaPrivateKeyBlobToDer(std::span<const uint8_t> blob, DataBuffer& out, LogB
     uint32_t magic = 0, bits = 0, exponent = 0;
     if (!in.u8(type) || !in.u8(version) || !in.skip(6) || !in.u32le(magic) || !in.u32le(bits) || !in.u32le(exponent) ||
         type != privateKeyBlob || magic != rsa2 || bits > mostBits)
-        return (log.LogError("This is no private RSA key of Windows."), false);
+        return fail(log, "This is no private RSA key of Windows.");
 
     rsa_key key;
     key.isPrivate = true;
@@ -117,7 +117,7 @@ bool rsaPrivateKeyBlobToDer(std::span<const uint8_t> blob, DataBuffer& out, LogB
                                                  {&key.dQ, half}, {&key.qInv, half}, {&key.d, whole}};
     for (auto& [number, size] : numbers) {
         ByteReader::Bytes lowestFirst;
-        if (!in.bytes(size, lowestFirst)) return (log.LogError("The key ends too early."), false);
+        if (!in.bytes(size, lowestFirst)) return fail(log, "The key ends too early.");
         SecretBytes bytes;
         bytes.append(lowestFirst);
         bytes.reverseBytes();
@@ -134,23 +134,23 @@ bool _qvPublicKey::loadPvk(Bytes file, LogBase& log) {
     ByteReader::Bytes key;
     if (!in.skip(12) || !in.u32le(encrypted) || !in.u32le(saltSize) || !in.u32le(keySize) || !in.skip(saltSize) ||
         !in.bytes(keySize, key))
-        return (log.LogError("The PVK file ends too early."), false);
-    if (encrypted || saltSize) return (log.LogError("PVK files with a password are not supported."), false);
+        return fail(log, "The PVK file ends too early.");
+    if (encrypted || saltSize) return fail(log, "PVK files with a password are not supported.");
     SecretBytes der;
     return rsaPrivateKeyBlobToDer(key, der, log) && loadAnyDer(der.bytes(), log);
 }
 
-bool _qvPublicKey::loadAnyFormat(const DataBuffer& data, LogBase& log) {
+bool _qvPublicKey::loadAnyFormat(const DataBuffer& data, TextView password, LogBase& log) {
     static constexpr uint8_t pvkStart[] = {0x1E, 0xF1, 0xB5, 0xB0};
     clearPublicKey();
     if (data.beginsWith(pvkStart, sizeof pvkStart)) return loadPvk(data.bytes(), log);
     constexpr uint8_t sequence = 0x30;  // no text of a key begins with this digit
-    if (data.firstByte() == sequence) return loadAnyDer(data.bytes(), log);
+    if (data.firstByte() == sequence) return loadProtectedDer(data.bytes(), password, log);
     XString text;
     text.setSecure(true);
     const int codePage = data.detectObviousCodePage();
     codePage > 0 ? text.setFromEncoded(codePage, data, &log) : text.setFromAnsi(data.text());
-    return loadAnyString(false, text, nullptr, log);
+    return loadAnyString(false, text, password, log);
 }
 
 }  // namespace quarvel

@@ -31,10 +31,9 @@ bool _qvPublicKey::loadPem(TextView text, TextView password, bool wantPrivate, L
         firstPrivate = std::move(*this);
     }
     clearPublicKey();
-    if (!any) return (log.LogError("Failed to load PEM"), false);
+    if (!any) return fail(log, "Failed to load PEM");
     if (!firstPrivate.isEmpty()) return (*this = std::move(firstPrivate), true);
-    log.LogError(wantPrivate ? "Failed to find a valid private key." : "Failed to find a valid public key.");
-    return false;
+    return fail(log, wantPrivate ? "Failed to find a valid private key." : "Failed to find a valid public key.");
 }
 
 // Whatever the label says, the content tells the format.
@@ -138,10 +137,9 @@ bool _qvPublicKey::loadRsaJwk(ClsJsonObject& jwk, LogBase& log) {
     initNewKey(rsa);
     rsa_key& key = *rsaKey();
     key.isPrivate = jwk.hasMember("d", log);
-    if (key.isPrivate && !jwk.hasMember("p", log))
-        return (log.LogError("RSA keys without their primes are not supported."), false);
+    if (key.isPrivate && !jwk.hasMember("p", log)) return fail(log, "RSA keys without their primes are not supported.");
     if (key.isPrivate && jwk.hasMember("oth", log))
-        return (log.LogError("RSA keys with more than two primes are not supported."), false);
+        return fail(log, "RSA keys with more than two primes are not supported.");
     const std::pair<const char*, MpInt*> numbers[] = {{"n", &key.n},   {"e", &key.e},    {"d", &key.d},
                                                       {"p", &key.p},   {"q", &key.q},    {"dp", &key.dP},
                                                       {"dq", &key.dQ}, {"qi", &key.qInv}};
@@ -182,7 +180,7 @@ bool _qvPublicKey::loadOpenSshPublicKey(TextView text, XString& comment, LogBase
                  blobEnd = std::min(all.find_first_of(" \t", blob), all.size());
     DataBuffer bytes;
     if (!decodeWholeBase64(all.substr(blob, blobEnd - blob), bytes) || bytes.isEmpty())
-        return (log.LogError("This is no public key of OpenSSH."), false);
+        return fail(log, "This is no public key of OpenSSH.");
     if (!puttyKeyBlobsToKey(bytes.bytes(), {}, true, *this, log)) return false;
     comment.setFromUtf8(all.substr(blobEnd));
     comment.trim2();
@@ -239,7 +237,7 @@ bool _qvPublicKey::loadRfc4716PublicKey(TextView textOrPath, XString& comment, L
     }
     DataBuffer blob;
     if (place != after || !decodeWholeBase64(base64, blob) || blob.isEmpty())
-        return (log.LogError("This is no RFC 4716 public key."), false);
+        return fail(log, "This is no RFC 4716 public key.");
     return puttyKeyBlobsToKey(blob.bytes(), {}, true, *this, log);
 }
 
@@ -272,11 +270,8 @@ bool _qvPublicKey::loadAnyString(bool wantPrivate, TextView text, TextView passw
     } else {
         SecretBytes bytes;
         constexpr uint8_t sequence = 0x30, pvk = 0x1E;
-        const bool isBase64 = decodeWholeBase64(all, bytes);
-        if (isBase64 && bytes.firstByte() == sequence)
-            loaded = loadProtectedDer(bytes.bytes(), password, log);
-        else if (isBase64 && bytes.firstByte() == pvk)
-            loaded = loadAnyFormat(bytes, log);
+        if (decodeWholeBase64(all, bytes) && (bytes.firstByte() == sequence || bytes.firstByte() == pvk))
+            loaded = loadAnyFormat(bytes, password, log);
         else
             log.LogError("This text is no key in any known format.");
     }

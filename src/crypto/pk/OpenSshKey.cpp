@@ -43,8 +43,8 @@ bool deriveKey(const SshCipher& cipher, TextView password, const DataBuffer& sal
     out.setSecure(true);
     if (!_qvBcrypt().bcryptPbkdf({reinterpret_cast<const uint8_t*>(password.data()), password.size()}, salt.bytes(),
                                  rounds, size, out, log))
-        return (log.LogError("bcryptPbkdf failed."), false);
-    return out.getSize() == size || (log.LogError("Bcrypt produced wrong number of bytes."), false);
+        return fail(log, "bcryptPbkdf failed.");
+    return out.getSize() == size || fail(log, "Bcrypt produced wrong number of bytes.");
 }
 
 KeyFileCipher fileCipher(const SshCipher& cipher, const DataBuffer& keyAndIv) {

@@ -10,6 +10,7 @@
 #include "crypto/pk/KeyFileCipher.h"
 #include "crypto/pk/KeyHolder.h"
 #include "crypto/pk/SshBlobs.h"
+#include "crypto/pk/SshKeyFiles.h"
 #include "crypto/pk/SshWire.h"
 #include "io/SysTime.h"
 #include "text/ContentCoding.h"
@@ -276,7 +277,7 @@ bool writePuttyKey(const _qvPublicKey& key, TextView password, const XString& co
     out.setSecure(true);
     PuttyFile file;
     file.encryption.setString(password.empty() ? "none" : "aes256-cbc");
-    file.comment.setString(comment);
+    file.comment = oneLineComment(comment);
     if (comment.isEmpty()) makeComment(key, file.comment);
     SecretBytes plain;
     if (!keyTypeOf(key, file.keyType, log) || !keyToPublicKeyBlob(key, file.publicBlob, log) ||

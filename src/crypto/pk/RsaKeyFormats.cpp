@@ -59,27 +59,27 @@ bool rsa_key::loadRsaDer(const DataBuffer& der, LogBase& log) {
 bool rsa_key::loadRsaAsn(const Asn1& root, LogBase& log) {
     clear();
     const Asn1 *first = root.getAsnPart(0), *second = root.getAsnPart(1);
-    if (!root.isSequence() || !second) return (log.LogError("Invalid ASN.1 for RSA key."), false);
+    if (!root.isSequence() || !second) return fail(log, "Invalid ASN.1 for RSA key.");
 
     // Both outer forms hold one of the inner ones in a string.
     const bool isSpki = first->isSequence(), isPkcs8 = !isSpki && second->isSequence();
     if (isSpki || isPkcs8) {
         const Asn1* inner = root.getAsnPart(isSpki ? 1 : 2);
-        if (!isRsaAlgorithm(isSpki ? *first : *second)) return (log.LogError("Not an RSA key."), false);
+        if (!isRsaAlgorithm(isSpki ? *first : *second)) return fail(log, "Not an RSA key.");
         if (!inner || !(isSpki ? inner->isBitString() : inner->isOctetString()) || inner->contentSize() < 2)
-            return (log.LogError("Invalid ASN.1 for RSA key."), false);
+            return fail(log, "Invalid ASN.1 for RSA key.");
         auto numbers = DecodeToAsn(inner->content().subspan(isSpki ? 1 : 0), nullptr, log);
         if (!numbers || !numbers->getAsnPart(1) || !numbers->getAsnPart(1)->isInteger() || !loadRsaAsn(*numbers, log) ||
             isPrivate != isPkcs8) {
             clear();
-            return (log.LogError("Invalid ASN.1 for RSA key."), false);
+            return fail(log, "Invalid ASN.1 for RSA key.");
         }
         if (isPkcs8) takePkcs8Attributes(root);
         return true;
     }
 
     const int count = root.numAsnParts();
-    if (count > 9) return (log.LogError("RSA keys with more than two primes are not supported."), false);
+    if (count > 9) return fail(log, "RSA keys with more than two primes are not supported.");
     bool complete = count == 2 || count == 9;
     const int start = count == 9;
     complete = complete && root.getAsnPart(start)->getMpInt(n) && root.getAsnPart(start + 1)->getMpInt(e);
@@ -95,18 +95,18 @@ bool rsa_key::loadRsaAsn(const Asn1& root, LogBase& log) {
 }
 
 bool rsa_key::isSound(LogBase& log) const {
-    if (n.isZero() || e.isZero()) return (log.LogError("An RSA key without modulus or exponent."), false);
+    if (n.isZero() || e.isZero()) return fail(log, "An RSA key without modulus or exponent.");
     if (!isPrivate) return true;
     for (const MpInt* number : privateNumbers(*this))
-        if (number->isZero()) return (log.LogError("RSA keys without their primes are not supported."), false);
+        if (number->isZero()) return fail(log, "RSA keys without their primes are not supported.");
     MpInt product;
     if (mp_mul(p, q, product) != MP_OKAY || mp_cmp(product, n) != MP_EQ)
-        return (log.LogError("The primes of the RSA key do not belong to its modulus."), false);
+        return fail(log, "The primes of the RSA key do not belong to its modulus.");
     return true;
 }
 
 bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
-    if (!isPrivate) return (log.LogError("Not a private key."), false);
+    if (!isPrivate) return fail(log, "Not a private key.");
     out.setSecure(true);
     return writeNumbers(*this, true, out, log);
 }
@@ -137,7 +137,7 @@ bool rsa_key::toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const {
 
 bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
     out.clear();
-    if (!isPrivate) return (log.LogError("Not a private key."), false);
+    if (!isPrivate) return fail(log, "Not a private key.");
     out.setSecure(true);
     const std::pair<const char*, const MpInt*> numbers[] = {{"Modulus", &n},     {"Exponent", &e}, {"P", &p},
                                                             {"Q", &q},           {"DP", &dP},      {"DQ", &dQ},

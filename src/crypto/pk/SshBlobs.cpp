@@ -1,5 +1,5 @@
-#include "crypto/Secrets.h"
 #include "crypto/pk/SshBlobs.h"
+#include "crypto/Secrets.h"
 
 #include "core/LogBase.h"
 #include "crypto/pk/KeyHolder.h"
@@ -37,7 +37,7 @@ bool isMissing(std::initializer_list<const MpInt*> numbers, LogBase& log) {
 bool beginKey(ByteReader& in, _qvPublicKey& key, LogBase& log) {
     StringBuffer type;
     key.clearPublicKey();
-    if (!parseSshString(in, type)) return (log.LogError("Parse failure."), false);
+    if (!parseSshString(in, type)) return fail(log, "Parse failure.");
     log.LogDataSb("keyType", type);
     return key.initNewKey(type.containsNoCase("rsa")   ? _qvPublicKey::rsa
                           : type.beginsWith("ecdsa-")  ? _qvPublicKey::ecc
@@ -49,7 +49,7 @@ bool beginKey(ByteReader& in, _qvPublicKey& key, LogBase& log) {
 bool completeRsa(const MpInt& e, const MpInt& d, const MpInt& p, const MpInt& q, const MpInt& qInv, rsa_key& key,
                  LogBase& log) {
     if (!isMissing({&e, &d, &p, &q, &qInv}, log) && Rsa2::rsaKeyFromFactors(p, q, e, d, qInv, key)) return true;
-    return (log.LogError("The parts of the RSA key do not belong together."), false);
+    return fail(log, "The parts of the RSA key do not belong together.");
 }
 
 bool finishDsa(ByteReader* privatePart, dsa_key& key, LogBase& log) {
@@ -64,11 +64,11 @@ bool readEd25519(ByteReader& in, ByteReader* privatePart, _qvPublicKey& key, Log
     SecretBytes seed;
     if (!parseSshBinaryString(in, publicKey, log) || (privatePart && !parseSshBinaryString(*privatePart, seed, log)))
         return false;
-    if (publicKey.getSize() != curve25519Size) return (log.LogError("ed25519 public key size not equal to 32."), false);
+    if (publicKey.getSize() != curve25519Size) return fail(log, "ed25519 public key size not equal to 32.");
     if (seed.getSize() == 2 * curve25519Size) seed.shorten(curve25519Size);
     if (privatePart && seed.getSize() != curve25519Size) {
         log.LogDataLong("ed25519_priv_key_size", int64_t(seed.getSize()));
-        return (log.LogError("ed25519 private key size not equal to 32."), false);
+        return fail(log, "ed25519 private key size not equal to 32.");
     }
     return key.loadEd25519(publicKey.bytes(), seed.bytes(), log);
 }
@@ -77,7 +77,7 @@ bool readEcc(ByteReader& in, std::span<const uint8_t> privateBytes, _qvEccKey::S
              LogBase& log) {
     StringBuffer curve;
     DataBuffer point;
-    if (!parseSshString(in, curve)) return (log.LogError("Failed to parse PuTTY key type."), false);
+    if (!parseSshString(in, curve)) return fail(log, "Failed to parse PuTTY key type.");
     log.LogDataSb("puttyKeyType", curve);
     return parseSshBinaryString(in, point, log) &&
            key.loadPrivateFromPuttySsh(curve, point.bytes(), privateBytes, form, log);
@@ -102,7 +102,7 @@ bool keyToPublicKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase& log) 
         packSshCString("ssh-dss", out);
         packNumbers({&dsa->p, &dsa->q, &dsa->g, &dsa->y}, out);
     } else if (const _qvEd25519* ed = key.ed25519Key()) {
-        if (ed->isX25519) return (log.LogError("SSH has no keys for X25519."), false);
+        if (ed->isX25519) return fail(log, "SSH has no keys for X25519.");
         packSshCString("ssh-ed25519", out);
         packSshString(ed->publicKey, out);
     } else if (const _qvEccKey* ecc = key.eccKey()) {
@@ -114,7 +114,7 @@ bool keyToPublicKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase& log) 
         packSshCString(sshCurve(key), out);
         packSshString(point, out);
     } else {
-        return (log.LogError("Must be a DSA, Ed25519, ECDSA, or RSA key."), false);
+        return fail(log, "Must be a DSA, Ed25519, ECDSA, or RSA key.");
     }
     return true;
 }
@@ -135,7 +135,7 @@ bool keyToPuttyPrivateKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBase&
         if (isMissing({&ecc->k}, log)) return false;
         packNumbers({&ecc->k}, out);
     } else {
-        return (log.LogError("Must be a DSA, Ed25519, ECDSA, or RSA key..."), false);
+        return fail(log, "Must be a DSA, Ed25519, ECDSA, or RSA key...");
     }
     return true;
 }
@@ -145,7 +145,7 @@ bool openSshKeyToPrivateKeyBlob(const _qvPublicKey& key, DataBuffer& out, LogBas
     out.setSecure(true);
     const _qvEd25519* ed = key.ed25519Key();
     if (!ed || ed->isX25519 || ed->privateKey.isEmpty())
-        return (log.LogError("Only private Ed25519 keys are written in this form."), false);
+        return fail(log, "Only private Ed25519 keys are written in this form.");
     SecretBytes both;
     both.appendDb(ed->privateKey);
     both.appendDb(ed->publicKey);

@@ -3,6 +3,7 @@
 #include "core/LogBase.h"
 #include "crypto/Secrets.h"
 #include "crypto/hash/HashDispatch.h"
+#include "crypto/pk/Bignum.h"
 #include "crypto/pk/MpInt.h"
 
 namespace quarvel {
@@ -37,6 +38,12 @@ void packSshMpint(const mp_int& value, DataBuffer& out) {
     SecretBytes bytes;
     mpIntToDb(value, bytes);
     packSshMpintBytes(bytes.bytes(), out);
+}
+
+void packSshMpint(const QuarvelBignum& value, DataBuffer& out) {
+    SecretBytes body;
+    value.appendSshMpintBody(body);
+    packSshString(body, out);
 }
 
 bool parseSshBytes(ByteReader& in, size_t count, DataBuffer& out) {
@@ -86,6 +93,11 @@ bool parseSshMpint(ByteReader& in, mp_int& out, LogBase& log) {
     if (!parseSshBinaryString(in, bytes, log)) return false;
     mpIntFromBytes(bytes.bytes(), out);
     return true;
+}
+
+bool parseSshMpintBignum(ByteReader& in, QuarvelBignum& out, LogBase& log) {
+    SecretBytes bytes;
+    return parseSshBinaryString(in, bytes, log) && out.loadBigEndian(bytes.bytes());
 }
 
 bool appendMd5Fingerprint(std::span<const uint8_t> blob, StringBuffer& out) {

@@ -26,7 +26,7 @@ void packSshStringCharset(const XString& text, TextView charset, DataBuffer& out
 // A number that is not negative.
 void packSshMpintBytes(std::span<const uint8_t> bigEndian, DataBuffer& out);
 void packSshMpint(const mp_int& value, DataBuffer& out);
-bool packSshMpint(const QuarvelBignum& value, DataBuffer& out);  // false for a number without a value
+void packSshMpint(const QuarvelBignum& value, DataBuffer& out);
 
 inline bool parseSshByte(ByteReader& in, uint8_t& out) { return in.u8(out); }
 inline bool parseSshBool(ByteReader& in, bool& out) {

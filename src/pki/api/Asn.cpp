@@ -9,8 +9,7 @@ namespace quarvel {
 
 bool ClsAsn::hasContent(LogBase& log) const {
     if (m_root) return true;
-    log.LogError("No ASN.1 is loaded.");
-    return false;
+    return fail(log, "No ASN.1 is loaded.");
 }
 
 bool ClsAsn::LoadEncoded(const XString& text, const XString& encoding) {

@@ -14,8 +14,7 @@ bool ClsPrivateKey::loadWith(LogBase& log, Load load) {
     if (!load()) return (m_key.clearPublicKey(), false);
     if (m_key.isPrivateKey()) return true;
     m_key.clearPublicKey();
-    log.LogError("This is a public key, not a private one.");
-    return false;
+    return fail(log, "This is a public key, not a private one.");
 }
 
 // For other classes
@@ -27,8 +26,7 @@ bool ClsPrivateKey::setPrivateKey(const _qvPublicKey& key, LogBase& log) {
 bool ClsPrivateKey::copyPrivateKeyTo(_qvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(*this);
     if (!m_key.isEmpty()) return out.copyFromPublicKey(m_key, log);
-    log.LogError("No private key.");
-    return false;
+    return fail(log, "No private key.");
 }
 
 bool ClsPrivateKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
@@ -41,11 +39,7 @@ bool ClsPrivateKey::loadPrivateKeyPem(TextView text, LogBase& log) {
 }
 
 bool ClsPrivateKey::loadPrivateKey(const DataBuffer& data, TextView password, LogBase& log) {
-    constexpr uint8_t sequence = 0x30;
-    return loadWith(log, [&] {
-        return data.firstByte() == sequence ? m_key.loadProtectedDer(data.bytes(), password, log)
-                                            : m_key.loadAnyString(true, data.text(), password, log);
-    });
+    return loadWith(log, [&] { return m_key.loadAnyFormat(data, password, log); });
 }
 
 bool ClsPrivateKey::loadPkcs8Encrypted(const DataBuffer& der, TextView password, LogBase& log) {

@@ -18,7 +18,7 @@ public:
     bool setPrivateKey(const _qvPublicKey& key, LogBase& log);
     bool copyPrivateKeyTo(_qvPublicKey& out, LogBase& log) const;
     bool loadAnyDer(const DataBuffer& der, LogBase& log);
-    bool loadPrivateKeyPem(TextView text, LogBase& log);  // any text with a private key
+    bool loadPrivateKeyPem(TextView text, LogBase& log);                           // any text with a private key
     bool loadPrivateKey(const DataBuffer& data, TextView password, LogBase& log);  // protected DER, or any text
     bool loadPkcs8Encrypted(const DataBuffer& der, TextView password, LogBase& log);
     bool loadJwk(TextView jwk, LogBase& log);

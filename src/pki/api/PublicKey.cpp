@@ -21,8 +21,7 @@ bool ClsPublicKey::setPublicKey(const _qvPublicKey& key, LogBase& log) {
 bool ClsPublicKey::copyPublicKeyTo(_qvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(*this);
     if (!m_key.isEmpty()) return out.copyFromPublicKey(m_key, log);
-    log.LogError("No public key.");
-    return false;
+    return fail(log, "No public key.");
 }
 
 bool ClsPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
@@ -57,9 +56,8 @@ void ClsPublicKey::get_KeyType(XString& out) const {
 
 bool ClsPublicKey::LoadPem(const XString& text) {
     MethodFrame frame(*this, "LoadPem");
-    return frame.finish(loadWith(frame.log(), [&](_qvPublicKey& loaded) {
-        return loaded.loadAnyString(false, text, nullptr, frame.log());
-    }));
+    return frame.finish(loadWith(
+        frame.log(), [&](_qvPublicKey& loaded) { return loaded.loadAnyString(false, text, nullptr, frame.log()); }));
 }
 
 bool ClsPublicKey::LoadXml(const XString& xml) {
