@@ -9,6 +9,7 @@ namespace quarvel {
 class ClsCsv final : public ClsBase {
 public:
     bool toString(XString& out) override;
+    size_t getHeapSize() const override { return m_grid.getHeapSize(); }
 
     bool get_AutoTrim() const { return m_grid.autoTrim; }
     void put_AutoTrim(bool trim) { m_grid.autoTrim = trim; }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/HashMap.h"
+#include "core/HeapTally.h"
 #include "core/PtrArray.h"
 
 namespace quarvel {
@@ -21,6 +22,9 @@ public:
     void saveQuotedCsvSb(StringBuffer& out);
 
     int getNumRows() const { return m_rows.getSize(); }
+    size_t getHeapSize() const {
+        return sampledHeapSize(size_t(getNumRows()), [&](size_t i) { return heapSizeOf(*m_rows.sbAt(int(i))); });
+    }
     int getNumColumns(int row);
     int getHeaderNumColumns() const;
     bool getCell(int row, int column, StringBuffer& out);

@@ -11,6 +11,7 @@ class ClsStringTable;
 // A dictionary of strings.
 class ClsHashtable final : public ClsBase {
 public:
+    size_t getHeapSize() const override { return m_map.getHeapSize(); }
     // For other classes, which lock the object while they use it.
     _qvHashMap& map() { return m_map; }
     bool addStr(TextView key, TextView value);

@@ -2,6 +2,7 @@
 
 #include "core/ClsBase.h"
 #include "core/HashMap.h"
+#include "core/HeapTally.h"
 #include "core/PtrArray.h"
 
 namespace quarvel {
@@ -11,6 +12,10 @@ namespace quarvel {
 class ClsStringArray final : public ClsBase {
 public:
     bool toString(XString& out) override { return SaveToText(out); }
+    size_t getHeapSize() const override {
+        return sampledHeapSize(size_t(m_strings.getSize()),
+                               [&](size_t i) { return heapSizeOf(*m_strings.sbAt(int(i))); });
+    }
 
     // For other classes.
     bool appendUtf8(TextView text);

@@ -40,6 +40,7 @@ public:
     Ref<ClsJsonObject> LastJsonData();
 
     _qvLogger& log() { return m_log; }
+    const _qvLogger& log() const { return m_log; }
 
     // Makes the log say that this method succeeded or failed, and nothing else.
     void logSuccessFailure(TextView method, bool success);

@@ -16,6 +16,7 @@ void _qvErrorLog::reset(TextView rootTag) {
     m_root = Entry{Kind::context, std::string(rootTag), {}, {}, {}};
     m_open.assign(1, &m_root);
     m_refused = 0;
+    m_heapSize = 0;
 }
 
 void _qvErrorLog::enterContext(TextView tag, bool timed) {
@@ -50,6 +51,7 @@ void _qvErrorLog::add(Kind kind, TextView tag, TextView value) {
     bool outcome = kind == Kind::error || kind == Kind::info;
     if (m_refused || current().children.size() >= maxChildren + (outcome ? roomForOutcome : 0)) return;
     current().children.push_back(Entry{kind, std::string(tag), std::string(value), {}, {}});
+    m_heapSize += sizeof(Entry) + tag.size() + value.size();
 }
 
 // Walks the tree without recursion: a writer is told of each entry, and of the end of each context.

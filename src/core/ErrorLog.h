@@ -28,6 +28,7 @@ public:
     void logInfo(TextView text) { add(Kind::info, {}, text); }
     void logXml(TextView text) { add(Kind::xml, {}, text); }
 
+    size_t getHeapSize() const { return m_heapSize; }
     void renderText(StringBuffer& out) const;
     void renderHtml(StringBuffer& out) const;
     void renderXml(StringBuffer& out) const;
@@ -50,6 +51,7 @@ private:
 
     Entry m_root;
     std::vector<Entry*> m_open;  // from the root to the current context; only the last one's children grow
+    size_t m_heapSize = 0;
     size_t m_refused = 0;        // contexts that were entered without room for them
 };
 

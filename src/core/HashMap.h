@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/HeapTally.h"
 #include "core/Ref.h"
 #include "core/StringBuffer.h"
 #include "core/TextTable.h"
@@ -54,6 +55,13 @@ public:
         m_values.clear();
     }
     size_t getCount() const { return m_keys.getCount(); }
+    // What keys and values take; the values' own size is for the caller to tell.
+    template <class SizeOf>
+    size_t getHeapSize(SizeOf sizeOf) const {
+        return sampledHeapSize(m_keys.getPlaces(), [&](size_t place) {
+            return 2 * sizeof(std::string) + m_keys.textAt(place).size() + sizeOf(m_values[place]);
+        });
+    }
 
     // Valid until the map changes.
     std::vector<Entry> entries() const {
@@ -95,6 +103,9 @@ class _qvHashMap : public ObjectMap<StringBuffer> {
 public:
     using ObjectMap::ObjectMap;
 
+    size_t getHeapSize() const {
+        return TextMap::getHeapSize([](auto& value) { return value ? heapSizeOf(*value) : 0; });
+    }
     bool insertString(TextView key, TextView value) { return insert(key, std::make_unique<StringBuffer>(value)); }
     // Replaces the output, also when there is no value: then by nothing.
     bool lookupString(TextView key, StringBuffer& out) const;

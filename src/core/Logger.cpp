@@ -107,6 +107,11 @@ void _qvLogger::LastErrorXml(StringBuffer& out) {
     m_tree->renderXml(out);
 }
 
+size_t _qvLogger::getHeapSize() const {
+    CritSecExitor lock(m_lock);
+    return m_tree->getHeapSize();
+}
+
 void _qvLogger::getDebugLogFilePath(XString& out) const {
     CritSecExitor lock(m_lock);
     out.setFromUtf8(m_debugPath);

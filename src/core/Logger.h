@@ -28,6 +28,7 @@ public:
     void LastErrorHtml(StringBuffer& out) override;
     void LastErrorXml(StringBuffer& out) override;
 
+    size_t getHeapSize() const;
     bool SaveXmlToFile(TextView path);
     void getDebugLogFilePath(XString& out) const;
     void setDebugLogFilePath(const XString& path);

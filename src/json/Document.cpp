@@ -16,6 +16,7 @@ JsonText JsonText::copy(std::string_view text) {
     JsonText copied;
     if (text.empty()) return copied;
     char* data = new char[text.size()];
+    HeapTally::take(text.size());
     std::memcpy(data, text.data(), text.size());
     copied.m_data = data;
     copied.m_size = uint32_t(text.size());
@@ -66,7 +67,7 @@ void JsonNode::clear() {
 void JsonNode::clearChildren() {
     for (JsonNode& child : children()) child.clear();
     m_container->children.clear();
-    m_container->text.reset();
+    m_container->dropText();
     m_container->wasFilled = true;
 }
 
@@ -110,11 +111,11 @@ void JsonNode::forgetNames() {
     m_container->numCompared = 0;
 }
 
-std::vector<JsonNode>& JsonNode::children() {
+JsonNodes& JsonNode::children() {
     forgetNames();
     return m_container->children;
 }
-const std::vector<JsonNode>& JsonNode::children() const { return m_container->children; }
+const JsonNodes& JsonNode::children() const { return m_container->children; }
 
 JsonNode* JsonNode::childAt(int index) {
     return index >= 0 && index < size() ? &m_container->children[size_t(index)] : nullptr;
@@ -123,7 +124,7 @@ JsonNode* JsonNode::childAt(int index) {
 int JsonNode::indexOf(std::string_view rawName) const {
     if (!m_container) return -1;
     JsonContainer& here = *m_container;
-    const std::vector<JsonNode>& all = here.children;
+    const JsonNodes& all = here.children;
     if (here.names) {
         auto& [indexes, covered] = *here.names;
         for (; covered < all.size(); ++covered) indexes.emplace(all[covered].name(), int(covered));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/DataBuffer.h"
+#include "core/HeapTally.h"
 #include "core/Ref.h"
 #include "core/StringBuffer.h"
 
@@ -36,7 +37,9 @@ public:
         return *this;
     }
     ~JsonText() {
-        if (m_owned) delete[] m_data;
+        if (!m_owned) return;
+        HeapTally::giveBack(m_size);
+        delete[] m_data;
     }
 
     static JsonText refer(const char* data, size_t size) {
@@ -54,6 +57,9 @@ private:
     uint32_t m_size = 0;
     bool m_owned = false;
 };
+
+class JsonNode;
+using JsonNodes = std::vector<JsonNode, TallyAllocator<JsonNode>>;
 
 // One value of a document, with its name when it is a member of an object. Scalars keep their text as it was
 // written: a number's digits and a string's escapes survive a load and an emit.
@@ -93,8 +99,8 @@ public:
     // The members or elements of a container. Whoever renames members, or changes their order, in another way than by
     // these, says so.
     void forgetNames();
-    std::vector<JsonNode>& children();
-    const std::vector<JsonNode>& children() const;
+    JsonNodes& children();
+    const JsonNodes& children() const;
     int size() const { return m_container ? int(children().size()) : 0; }
     JsonNode* childAt(int index);
     // The first member of this name, as written; -1 without one.
@@ -129,7 +135,7 @@ public:
 };
 
 struct JsonContainer {
-    std::vector<JsonNode> children;
+    JsonNodes children;
     // Where names are, of as many children as it says, made once looks in a large object have cost more than that.
     struct Names {
         std::unordered_map<std::string_view, int> indexes;
@@ -139,8 +145,20 @@ struct JsonContainer {
     size_t numCompared = 0;            // since the names were last forgotten
     Ref<JsonAnchor> anchor;            // made for the first handle
     std::unique_ptr<DataBuffer> text;  // what the children were parsed from
+    void keepText(std::unique_ptr<DataBuffer> parsed) {
+        dropText();
+        text = std::move(parsed);
+        HeapTally::take(text->getSize());
+    }
+    void dropText() {
+        if (text) HeapTally::giveBack(text->getSize());
+        text.reset();
+    }
     bool wasFilled = false;            // an object that never had a member is written on one line
+    JsonContainer() { HeapTally::take(sizeof *this); }
     ~JsonContainer() {
+        HeapTally::giveBack(sizeof *this);
+        dropText();
         if (anchor) anchor->node = nullptr;
     }
 };
@@ -151,6 +169,7 @@ public:
     _qvJsonDoc() : m_root(JsonNode::Kind::object) {}
 
     JsonNode& root() { return m_root; }
+    SharedHeapSize heapSize;
     static Ref<JsonAnchor> anchorOf(JsonNode& node);
 
 private:

@@ -16,10 +16,16 @@ public:
             : m_document(handle.m_document),
               m_lock(m_document.get()),
               m_node(handle.m_anchor ? handle.m_anchor->node : nullptr) {}
+        ~Access() {
+            if (m_document) m_document->heapSize.update();
+        }
+        Access(const Access&) = delete;
+        Access& operator=(const Access&) = delete;
         JsonNode* node() const { return m_node; }
         JsonNode* operator->() const { return m_node; }
         explicit operator bool() const { return m_node; }
         _qvJsonDoc& document() const { return *m_document; }
+        bool hasDocument() const { return bool(m_document); }
 
     private:
         Ref<_qvJsonDoc> m_document;
@@ -35,11 +41,16 @@ public:
 
     // A copy of the members or elements here; a handle on nothing has none.
     bool copyTo(JsonNode& out) const;
+    size_t documentSize() const {
+        const Access access(*this);
+        return access.hasDocument() ? access.document().heapSize.tellTo(this) : 0;
+    }
 
 protected:
     ~_clsJsonMixin() { release(); }
     void release() {
         CritSecExitor lock(m_document.get());
+        if (m_document) m_document->heapSize.forget(this);
         m_anchor = nullptr;
     }
     bool isAttached() const { return Access(*this).node(); }

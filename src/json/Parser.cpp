@@ -167,7 +167,7 @@ private:
 void keepText(DataBuffer& text, JsonNode& into) {
     auto kept = std::make_unique<DataBuffer>();
     kept->takeDb(text);
-    into.container()->text = std::move(kept);
+    into.container()->keepText(std::move(kept));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/ByteStore.h"
+#include "core/HeapTally.h"
 
 namespace quarvel {
 
@@ -17,7 +18,10 @@ size_t NodeText::capacity() const {
     return capacity;
 }
 
-void NodeText::release() { delete[](block().data - sizeof(size_t)); }
+void NodeText::release() {
+    HeapTally::giveBack(capacity());
+    delete[](block().data - sizeof(size_t));
+}
 
 void NodeText::setSize(size_t size) {
     if (isInline())
@@ -32,6 +36,7 @@ char* NodeText::makeRoom(size_t size, bool exactly) {
     if (size <= old) return data();
     size_t grown = exactly ? size : std::max(size, old + old / 2);
     char* memory = new char[sizeof grown + grown];
+    HeapTally::take(grown);
     std::memcpy(memory, &grown, sizeof grown);
     char* text = memory + sizeof grown;
     size_t kept = this->size();

@@ -311,6 +311,7 @@ std::unique_ptr<TreeInfo> TreeNode::parseXml(TextView utf8, const ParseOptions& 
     if (utf8.empty()) return nullptr;
     auto document = createRoot("empty");
     XmlParser(utf8, options, *document).parse();
+    document->heapSize.update();
     return document;
 }
 

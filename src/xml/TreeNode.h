@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "core/HeapTally.h"
 #include "core/PtrArray.h"
 #include "xml/AttributeSet.h"
 #include "xml/ChildList.h"
@@ -34,6 +35,7 @@ public:
     StringBuffer processingInstructions;   // the others, each with a line end
     StringBuffer doctype;                  // with a line end
     const uint32_t serial;
+    SharedHeapSize heapSize;
 
 private:
     friend class TreeNode;
@@ -221,8 +223,9 @@ public:
 private:
     friend class TreeInfo;
     friend class XmlParser;
-    TreeNode() = default;
-    ~TreeNode() = default;
+    static constexpr size_t heapSize = 160;  // of an element with its place in its parent, without long texts
+    TreeNode() { HeapTally::take(heapSize); }
+    ~TreeNode() { HeapTally::giveBack(heapSize); }
 
     static void freeTree(TreeNode* top);
     bool getDeclared(TextView name, StringBuffer& out) const;

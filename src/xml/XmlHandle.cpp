@@ -17,6 +17,16 @@ XmlHandle::Access::Access(const XmlHandle& handle) : m_node(handle.m_node) {
     m_lock = handle.m_lock;
 }
 
+XmlHandle::Access::~Access() {
+    m_node->document().heapSize.update();
+    m_lock->leaveCriticalSection();
+}
+
+size_t XmlHandle::documentSize() const {
+    Access access(*this);
+    return m_node->document().heapSize.tellTo(m_node);
+}
+
 XmlHandle::PairAccess::PairAccess(const XmlHandle& a, const XmlHandle& b) : first(*a.m_node), second(*b.m_node) {
     for (;;) {
         XmlLock *low = a.m_lock.get(), *high = b.m_lock.get();
@@ -75,6 +85,7 @@ XmlHandle::~XmlHandle() {
     if (!m_node) return;
     std::unique_ptr<TreeInfo> unused;  // freed when the lock is left: nothing else can reach it
     Access access(*this);
+    m_node->document().heapSize.forget(m_node);
     m_node->decTreeRefCount();
     if (m_node->getDocumentRefCount() == 0) unused.reset(&m_node->document());
 }

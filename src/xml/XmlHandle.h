@@ -30,7 +30,7 @@ public:
     class Access {
     public:
         explicit Access(const XmlHandle& handle);
-        ~Access() { m_lock->leaveCriticalSection(); }
+        ~Access();
         Access(const Access&) = delete;
         Access& operator=(const Access&) = delete;
         TreeNode& operator*() const { return *m_node; }
@@ -65,6 +65,9 @@ public:
     XmlHandle(XmlHandle&& other) noexcept;
     XmlHandle& operator=(XmlHandle other) noexcept;
     ~XmlHandle();
+
+    // Of the document; 0 where another handle tells it.
+    size_t documentSize() const;
 
 private:
     mutable Ref<XmlLock> m_lock;

@@ -13,6 +13,7 @@ class ClsStringBuilder;
 class ClsJsonArray final : public ClsBase, public _clsJsonMixin {
 public:
     bool toString(XString& out) override { return Emit(out); }
+    size_t getHeapSize() const override { return documentSize(); }
 
     bool get_EmitCompact() const { return m_emitCompact; }
     void put_EmitCompact(bool compact) { m_emitCompact = compact; }

@@ -21,6 +21,7 @@ class _qvHashMap;
 class ClsJsonObject final : public ClsBase, public _clsJsonMixin {
 public:
     bool toString(XString& out) override { return Emit(out); }
+    size_t getHeapSize() const override { return documentSize(); }
 
     // For other classes
     bool loadJsonDb(DataBuffer& text, LogBase& log);  // takes the text over

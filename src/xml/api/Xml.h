@@ -38,6 +38,7 @@ public:
     static Ref<ClsXml> createNewCls() { return makeRef<ClsXml>(); }
 
     bool toString(XString& out) override;
+    size_t getHeapSize() const override { return m_element.documentSize(); }
 
     // Documents. Text is always parsed, never taken for a file's name; a failure leaves the handle where it was.
     bool loadXmlSb(const StringBuffer& text, bool autoTrim, LogBase& log);

@@ -1,0 +1,44 @@
+'use strict';
+
+// Long loops, without a turn of the event loop: what a program drops must go.
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { Csv, Gzip, Hashtable, JsonObject, Log, StringArray, StringBuilder, Xml } = require('../..');
+
+const builder = (text) => {
+  const made = new StringBuilder();
+  made.Append(text);
+  return made;
+};
+const megabyte = 1 << 20;
+const json = builder(JSON.stringify({ all: Array.from({ length: 5000 }, (_, i) => ({ i, name: `item ${i}` })) }));
+const xml = builder(`<all>${'<item name="n">some text</item>'.repeat(5000)}</all>`);
+const packed = new Gzip().CompressMemory(Buffer.alloc(megabyte));
+
+const works = {
+  Buffers: () => new Gzip().UncompressMemory(packed),
+  texts: () => json.GetAsString(),
+  JsonObject: () => new JsonObject().LoadSb(json),
+  Xml: () => new Xml().LoadSb(xml, true),
+  StringArray: () => new StringArray().LoadFromText(json.GetAsString().replaceAll(',', '\n')),
+  Csv: () => new Csv().LoadFromString('a,b,c,d,e,f,g,h\n'.repeat(5000)),
+  Hashtable: () => {
+    const table = new Hashtable();
+    for (let i = 0; i < 100; ++i) table.AddStr(`key ${i}`, 'x'.repeat(1000));
+  },
+  Log: () => {
+    const log = new Log();
+    for (let i = 0; i < 100; ++i) log.LogData('tag', 'x'.repeat(1000));
+  },
+};
+
+const times = { texts: 5000, Hashtable: 6000, Log: 6000 };
+
+for (const [name, work] of Object.entries(works))
+  test(`${name} that a loop drops are freed`, { skip: /san/.test(process.env.QUARVEL_BUILD || '') }, () => {
+    for (let i = 0; i < 20; ++i) work();
+    const before = process.memoryUsage().rss;
+    for (let i = 0; i < (times[name] || 1000); ++i) work();  // at least 500 MB in all
+    assert.ok(process.memoryUsage().rss - before < 250 * megabyte);
+  });
