@@ -97,9 +97,11 @@ test('encrypted keys open with their password alone', () => {
 });
 
 test('a password from an older file may be in code page 1252', () => {
-  const { privateKey } = pairs[0];
-  const text = pem(privateKey, { type: 'pkcs1', cipher: 'aes-128-cbc', passphrase: Buffer.from('Grüße', 'latin1') });
-  assert.ok(sameKey(load(PrivateKey, 'LoadEncryptedPem', text, 'Grüße').GetPem(), privateKey));
+  const { privateKey } = pairs[0], passphrase = Buffer.from('Grüße', 'latin1');
+  for (const type of ['pkcs1', 'pkcs8']) {
+    const text = pem(privateKey, { type, cipher: 'aes-128-cbc', passphrase });
+    assert.ok(sameKey(load(PrivateKey, 'LoadEncryptedPem', text, 'Grüße').GetPem(), privateKey));
+  }
 });
 
 test('PVK files load', () => {

@@ -67,14 +67,23 @@ for (const [alg, type, options] of algorithms) {
   });
 }
 
-test('EdDSA is checked, as RFC 8037 has it', () => {
-  const key = new PublicKey(), jws = new Jws(), payload = data();
-  const jwk = { kty: 'OKP', crv: 'Ed25519', x: '11qYAYKxCrfVS_7TyWQHOg7hcvPapiMlrwIaaPcHURo' };
-  assert.ok(key.LoadPem(crypto.createPublicKey({ key: jwk, format: 'jwk' }).export({ format: 'pem', type: 'spki' })));
-  const token = 'eyJhbGciOiJFZERTQSJ9.RXhhbXBsZSBvZiBFZDI1NTE5IHNpZ25pbmc.'
-    + 'hgyY0il_MGCjP0JzlnLWG1PPOt7-09PGcvMg3AIbQR6dWbhijcNR4ki4iylGjg5BhVsPt9g7sVvpAr_MuM0KAg';
-  assert.ok(jws.VerifyJwsPk(token, key, payload), jws.LastErrorText);
-  assert.equal(text(payload), 'Example of Ed25519 signing');
+test('the examples of RFC 7515 and 8037 hold', () => {
+  const samples = [
+    [{ kty: 'OKP', crv: 'Ed25519', x: '11qYAYKxCrfVS_7TyWQHOg7hcvPapiMlrwIaaPcHURo' },
+      'eyJhbGciOiJFZERTQSJ9.RXhhbXBsZSBvZiBFZDI1NTE5IHNpZ25pbmc.'
+      + 'hgyY0il_MGCjP0JzlnLWG1PPOt7-09PGcvMg3AIbQR6dWbhijcNR4ki4iylGjg5BhVsPt9g7sVvpAr_MuM0KAg',
+      'Example of Ed25519 signing'],
+    [{ kty: 'EC', crv: 'P-256', x: 'f83OJ3D2xF1Bg8vub9tLe1gHMzV76e8Tus9uPHvRVEU', y: 'x_FEzRu9m36HLN_tue659LNpXW6pCyStikYjKIWI5a0' },
+      'eyJhbGciOiJFUzI1NiJ9.eyJpc3MiOiJqb2UiLA0KICJleHAiOjEzMDA4MTkzODAsDQogImh0dHA6Ly9leGFtcGxlLmNvbS9pc19yb290Ijp0cnVlfQ.'
+      + 'DtEhU3ljbEg8L38VWAfUAqOyKAM6-Xx-F4GawxaepmXFCgfTjDxw5djxLa8ISlSApmWQxfKTUJqPP3-Kg6NU1Q',
+      '{"iss":"joe",\r\n "exp":1300819380,\r\n "http://example.com/is_root":true}'],
+  ];
+  for (const [jwk, token, expected] of samples) {
+    const key = new PublicKey(), jws = new Jws(), payload = data();
+    assert.ok(key.LoadPem(crypto.createPublicKey({ key: jwk, format: 'jwk' }).export({ format: 'pem', type: 'spki' })));
+    assert.ok(jws.VerifyJwsPk(token, key, payload), jws.LastErrorText);
+    assert.equal(text(payload), expected);
+  }
 });
 
 test('forged tokens are refused', () => {

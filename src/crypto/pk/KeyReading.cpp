@@ -5,6 +5,7 @@
 #include "crypto/Secrets.h"
 #include "crypto/asn1/Asn1.h"
 #include "crypto/pk/EncryptedPkcs8.h"
+#include "crypto/pk/KeyFileCipher.h"
 #include "crypto/pk/KeyHolder.h"
 
 namespace quarvel {
@@ -75,9 +76,11 @@ bool _qvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
 bool _qvPublicKey::loadProtectedDer(Bytes der, TextView password, LogBase& log) {
     clearPublicKey();
     auto root = DecodeToAsn(der, nullptr, log);
-    SecretBytes opened;
-    return root && (isPkcs8Encrypted(*root) ? pkcs8_decrypt(*root, password, opened, this, nullptr, log)
-                                            : loadAnyAsn(*root, log));
+    if (!root || !isPkcs8Encrypted(*root)) return root && loadAnyAsn(*root, log);
+    return tryTextForms(password, [&](TextView form) {
+        SecretBytes opened;
+        return pkcs8_decrypt(*root, form, opened, this, nullptr, log);
+    });
 }
 
 // PKCS#8, whose string holds another one, and SubjectPublicKeyInfo. Version 1 of PKCS#8 may also have the public key.

@@ -122,19 +122,25 @@ bool ClsSshKey::FromOpenSshPublicKey(const XString& text) {
     });
 }
 
+bool ClsSshKey::loadAnyText(TextView text, LogBase& log) {
+    XBurnAfterUsing password;
+    get_Password(password);
+    return m_key.loadAnyString(false, text, password, log);
+}
+
 bool ClsSshKey::FromRfc4716PublicKey(const XString& text) {
     return loadText("FromRfc4716PublicKey", text, [&](LogBase& log) {
         XString comment;
         const bool hasComment = text.containsSubstringNoCaseUtf8("COMMENT:");
         const bool loaded = hasComment ? m_key.loadRfc4716PublicKey(text, comment, log)
-                                       : m_key.loadAnyString(false, text, nullptr, log);
+                                       : loadAnyText(text, log);
         setComment(comment);
         return loaded;
     });
 }
 
 bool ClsSshKey::FromXml(const XString& text) {
-    return loadText("FromXml", text, [&](LogBase& log) { return m_key.loadAnyString(false, text, nullptr, log); });
+    return loadText("FromXml", text, [&](LogBase& log) { return loadAnyText(text, log); });
 }
 
 // Writing

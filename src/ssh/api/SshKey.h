@@ -56,6 +56,7 @@ private:
 
     void setComment(const XString& comment);
     bool fromPuttyText(TextView text, LogBase& log);
+    bool loadAnyText(TextView text, LogBase& log);
     bool fromOpenSshPrivateKey(const XString& text, LogBase& log);
     template <class Load>
     bool loadText(TextView method, const XString& text, Load load);
