@@ -16,9 +16,12 @@ bool ClsBinData::toString(XString& out) {
     return ContentCoding::encodeBase64NoCrLf(m_data.bytes().data(), m_data.getSize(), out.getUtf8SbRw());
 }
 
+// Answers at once, also while another object's method works on the bytes.
 int64_t ClsBinData::get_NumBytes() {
-    CritSecExitor lock(*this);
-    return int64_t(m_data.getSize());
+    if (!tryEnterCriticalSection()) return m_sizeBefore;
+    const auto size = int64_t(m_data.getSize());
+    leaveCriticalSection();
+    return size;
 }
 
 bool ClsBinData::AppendBd(ClsBinData& other) {

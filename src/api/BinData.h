@@ -13,7 +13,10 @@ public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_data.getCapacity(); }
     // For other classes, which lock the object while they use it.
-    DataBuffer& data() { return m_data; }
+    DataBuffer& data() {
+        m_sizeBefore = int64_t(m_data.getSize());
+        return m_data;
+    }
 
     int64_t get_NumBytes();
 
@@ -55,6 +58,7 @@ private:
     uint32_t number(int index, size_t size, bool littleEndian) const;
 
     DataBuffer m_data;
+    std::atomic<int64_t> m_sizeBefore{0};  // when another object's method began to work on it
 };
 
 }  // namespace quarvel

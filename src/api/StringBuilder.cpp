@@ -37,14 +37,27 @@ bool ClsStringBuilder::get_IsBase64() const {
     return m_content.getUtf8Sb().isBase64Text();
 }
 
+// Answers at once, also while another object's method works on the text.
 int ClsStringBuilder::get_Length() const {
-    CritSecExitor lock(*this);
-    return int(m_content.getNumChars());
+    if (!tryEnterCriticalSection()) return m_lengthBefore;
+    const auto length = int(m_places.lengthOf(m_content.view()));
+    leaveCriticalSection();
+    return length;
+}
+
+// The offsets where a range of characters begins and ends.
+std::pair<size_t, size_t> ClsStringBuilder::rangeOf(int start, int count) const {
+    if (start < 0 || count <= 0) return {};
+    const std::string_view text = m_content.view();
+    const size_t from = m_places.offsetOf(text, size_t(start));
+    // Counted from where the range begins, which is behind a pair that the start would cut.
+    const size_t before = size_t(start) + (from < text.size() && m_places.offsetOf(text, size_t(start) + 1) == from);
+    return {from, m_places.offsetOf(text, before + size_t(count))};
 }
 
 bool ClsStringBuilder::Append(const XString& value) {
     CritSecExitor lock(*this);
-    return edit().appendX(value);
+    return editEnd().appendX(value);
 }
 
 bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes) {
@@ -52,30 +65,30 @@ bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int of
     auto bytes = std::as_const(data.data()).bytes();
     if (offset < 0 || numBytes < 0 || size_t(offset) >= bytes.size()) return false;
     size_t rest = bytes.size() - size_t(offset), count = numBytes ? size_t(numBytes) : rest;
-    return count <= rest && edit().appendFromCharsetN(bytes.data() + offset, count, charset);
+    return count <= rest && editEnd().appendFromCharsetN(bytes.data() + offset, count, charset);
 }
 
 bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {
     CritSecExitor lock(*this);
     StringBuffer text;
-    return bytes.encodeDB(encoding, text) && edit().appendSbUtf8(text);
+    return bytes.encodeDB(encoding, text) && editEnd().appendSbUtf8(text);
 }
 
 bool ClsStringBuilder::AppendInt(int value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {
     CritSecExitor lock(*this);
-    return edit().appendInt64(value);
+    return editEnd().appendInt64(value);
 }
 
 bool ClsStringBuilder::AppendLine(const XString& value, bool crlf) {
     CritSecExitor lock(*this);
-    return edit().appendX(value) && edit().appendUsAscii(crlf ? "\r\n" : "\n");
+    return editEnd().appendX(value) && editEnd().appendUsAscii(crlf ? "\r\n" : "\n");
 }
 
 bool ClsStringBuilder::AppendSb(ClsStringBuilder& other) {
     CritSecPairExitor lock(*this, other);
-    return edit().appendX(other.m_content);
+    return editEnd().appendX(other.m_content);
 }
 
 void ClsStringBuilder::Clear() {
@@ -208,10 +221,9 @@ bool ClsStringBuilder::SetNth(int index, const XString& value, const XString& de
 
 void ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XString& out) {
     MethodFrame frame(*this, "GetRange", MethodFrame::brief);
-    if (remove)
-        edit().moveRangeToX(startIndex, numChars, out);
-    else
-        m_content.appendRangeToX(startIndex, numChars, out);
+    const auto [from, to] = rangeOf(startIndex, numChars);
+    out.getUtf8SbRw().append(m_content.view().substr(from, to - from));
+    if (remove) edit(from).getUtf8SbRw().removeChunk(from, to - from);
 }
 
 void ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
@@ -276,7 +288,8 @@ bool ClsStringBuilder::RemoveBefore(const XString& marker) {
 
 bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
     MethodFrame frame(*this, "RemoveCharsAt", MethodFrame::brief);
-    edit().removeCharsAt(startIndex, numChars);
+    const auto [from, to] = rangeOf(startIndex, numChars);
+    edit(from).getUtf8SbRw().removeChunk(from, to - from);
     return true;
 }
 
@@ -334,7 +347,10 @@ bool ClsStringBuilder::SetString(const XString& value) {
 
 bool ClsStringBuilder::Shorten(int numChars) {
     MethodFrame frame(*this, "Shorten", MethodFrame::brief);
-    if (numChars > 0) edit().shortenNumChars(size_t(numChars));
+    if (numChars <= 0) return true;
+    const size_t length = m_places.lengthOf(m_content.view()), drop = std::min(length, size_t(numChars));
+    const size_t end = m_places.offsetOf(m_content.view(), length - drop);
+    edit(end).getUtf8SbRw().truncateTo(end);
     return true;
 }
 

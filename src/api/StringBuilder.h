@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/ClsBase.h"
+#include "core/TextPlaces.h"
 
 namespace quarvel {
 
@@ -12,7 +13,10 @@ public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_content.getSizeUtf8(); }
     // For other classes, which lock the object while they use it.
-    XString& content() { return edit(); }
+    XString& content() {
+        m_lengthBefore = int(m_places.lengthOf(m_content.view()));
+        return edit();
+    }
 
     int get_IntValue() const;
     void put_IntValue(int value);
@@ -87,13 +91,18 @@ private:
         bool operator==(const FieldRules&) const = default;
     };
 
-    // The content, to be changed.
-    XString& edit() {
+    // The content, to be changed from an offset on.
+    XString& edit(size_t from = 0) {
         m_lastField = {};
+        m_places.changedFrom(from);
         return m_content;
     }
+    XString& editEnd() { return edit(m_content.getSizeUtf8()); }
+    std::pair<size_t, size_t> rangeOf(int start, int count) const;
 
     XString m_content;
+    TextPlaces m_places;
+    std::atomic<int> m_lengthBefore{0};  // when another object's method began to work on it
     // Fields are mostly read one after the other: the next is sought from the last one on.
     mutable StringBuffer::FieldPlace m_lastField;
     mutable FieldRules m_fieldRules{};
