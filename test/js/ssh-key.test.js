@@ -125,6 +125,14 @@ test('failures say what they are', () => {
   assert.equal(new SshKey().ToOpenSshPublicKey(), null);
 });
 
+test('curves that SSH does not know survive a PuTTY file', () => {
+  for (const curve of ['secp256k1', 'brainpoolP256r1', 'brainpoolP512r1', 'secp224r1', 'P-256']) {
+    const key = new SshKey();
+    assert.ok(key.GenerateEcdsaKey(curve));
+    assert.equal(load('FromPuttyPrivateKey', key.ToPuttyPrivateKey(false)).ToXml(), key.ToXml(), curve);
+  }
+});
+
 test('old readers get triple DES', () => {
   const key = make('rsa');
   assert.match(key.ToOpenSshPrivateKey(true), /DEK-Info: AES-128-CBC,[0-9A-F]{32}\r\n/);
