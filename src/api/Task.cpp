@@ -33,8 +33,6 @@ const char* resultType(Kind kind) {
 
 _clsTaskBase::_clsTaskBase() : m_taskId(int(nextUniqueId() & 0x7FFFFFFF)) {}
 
-void _clsTaskBase::SleepMs(int ms) { platform::sleepMs(ms > 0 ? uint32_t(ms) : 0); }
-
 const char* _clsTaskBase::statusText(TaskStatus status) {
     static constexpr const char* texts[] = {"",        "empty",    "loaded",  "queued",
                                             "running", "canceled", "aborted", "completed"};

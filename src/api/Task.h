@@ -17,7 +17,6 @@ public:
     bool get_Live() const { return !get_Finished() && !get_Inert(); }
     int get_StatusInt() const { return int(status()); }
     int get_TaskId() const { return m_taskId; }
-    void SleepMs(int ms);
 
     virtual bool Cancel() = 0;
     // Runs on the calling thread, in the loaded state alone.

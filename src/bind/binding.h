@@ -203,6 +203,17 @@ struct Of<method> : Call<method, C, R, A...> {};
 template <class C, class R, class... A, R (C::*method)(A...) const>
 struct Of<method> : Call<method, const C, R, A...> {};
 
+// Calls another object in place of the one that was named.
+template <auto choose, Thunk thunk>
+struct Forward;
+template <class C, Ref<C> (C::*choose)(), Thunk thunk>
+struct Forward<choose, thunk> {
+    static void call(ClsBase& object, const Arguments& arguments, Result& result, ProgressEvent* progress) {
+        const Ref<C> chosen = (static_cast<C&>(object).*choose)();
+        thunk(*chosen, arguments, result, progress);
+    }
+};
+
 }  // namespace quarvel::binding
 
 namespace quarvel {
@@ -232,6 +243,29 @@ constexpr Member property(const char* name) {
     member.put = &S::thunk;
     member.params = S::P::table;
     member.paramCount = S::P::count;
+    return member;
+}
+
+// Members that act on another object of the class, which a function of it names at each call.
+template <auto choose, auto function>
+constexpr Member methodOf(const char* name, int flags = plain) {
+    Member member = method<function>(name, flags);
+    member.call = &binding::Forward<choose, &binding::Of<function>::thunk>::call;
+    return member;
+}
+
+template <auto choose, auto getter>
+constexpr Member propertyOf(const char* name) {
+    Member member = property<getter>(name);
+    member.call = &binding::Forward<choose, &binding::Of<getter>::thunk>::call;
+    return member;
+}
+
+template <auto choose, auto getter, auto setter>
+constexpr Member propertyOf(const char* name) {
+    Member member = property<getter, setter>(name);
+    member.call = &binding::Forward<choose, &binding::Of<getter>::thunk>::call;
+    member.put = &binding::Forward<choose, &binding::Of<setter>::thunk>::call;
     return member;
 }
 

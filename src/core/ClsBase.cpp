@@ -4,6 +4,7 @@
 
 #include "core/MethodFrame.h"
 #include "core/Version.h"
+#include "platform/Clock.h"
 
 namespace quarvel {
 
@@ -17,6 +18,8 @@ namespace {
 void moveText(StringBuffer& text, XString& out) { out.takeUtf8Sb(text); }
 
 }  // namespace
+
+void ClsBase::SleepMs(int ms) { platform::sleepMs(ms > 0 ? uint32_t(ms) : 0); }
 
 void ClsBase::get_LastErrorText(XString& out) {
     StringBuffer text;

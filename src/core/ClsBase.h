@@ -38,6 +38,7 @@ public:
     bool get_AbortCurrent() const { return m_log.abortRequested(); }
     void put_AbortCurrent(bool abort) { m_log.requestAbort(abort); }
     Ref<ClsJsonObject> LastJsonData();
+    void SleepMs(int ms);
 
     _qvLogger& log() { return m_log; }
     const _qvLogger& log() const { return m_log; }

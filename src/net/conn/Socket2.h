@@ -93,7 +93,9 @@ public:
                       PerformanceMon* performance, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Both see what a carrier or the receive buffer holds back before they ask the system.
     bool waitReadable(uint32_t waitMs, const SocketParams& io, LogBase& log);
-    bool pollDataAvailable(const SocketParams& io, LogBase& log);
+    bool pollDataAvailable(const SocketParams& io, LogBase& log) { return waitReadable(pollOnce, io, log); }
+    // Whether a read would find something that the system no longer calls readable.
+    bool holdsReceived(const SocketParams& io, LogBase& log);
     bool waitWriteable(uint32_t waitMs, const SocketParams& io, LogBase& log);
     void addToReceiveBuffer(std::span<const uint8_t> bytes);
     void takeReceiveBuffer(DataBuffer& out);
@@ -229,7 +231,11 @@ private:
                       LogBase& log);
     bool connect2(TextView host, int port, bool tls, const ConnectionSettings& settings, const SocketParams& io,
                   LogBase& log);
-    bool connectTcp(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    enum Proxy { socks4, socks5, httpConnect };
+    bool connectThrough(Proxy proxy, TextView host, int port, bool tls, const ConnectionSettings& settings,
+                        const SocketParams& io, LogBase& log);
+    bool openTcp(const ConnectionSettings& settings, const SocketParams& io, LogBase& log,
+                 const std::function<bool(QuarvelSocket&)>& connect);
     bool startTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, TlsStart start,
                   const SocketParams& io, LogBase& log);
     void rememberPeer(TextView host, int port);

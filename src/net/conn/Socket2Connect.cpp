@@ -1,8 +1,10 @@
 #include <algorithm>
 
 #include "net/conn/Socket2.h"
+#include "net/transport/HttpProxyClient.h"
 #include "net/transport/QuarvelSocket.h"
 #include "net/transport/SocketErrors.h"
+#include "net/transport/SocksClient.h"
 
 namespace quarvel {
 
@@ -12,8 +14,8 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
     sockCloseNoLog(Closing::quick, 60);
     m_idleTimeoutMs = idleTimeoutMs;
     m_proxied = m_serverSide = false;
-    StringBuffer destination(host);
-    destination.trim();
+    StringBuffer destination;
+    QuarvelSocket::bareHost(host, destination);
     if (!connectAsSet(destination, port, tls, settings, io, log)) return false;
     if (QuarvelSocket::isBulkSendHost(destination)) setBulkSendBehavior(true, true);
     return true;
@@ -21,7 +23,54 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
 
 bool Socket2::connectAsSet(TextView host, int port, bool tls, const ConnectionSettings& settings,
                            const SocketParams& io, LogBase& log) {
-    return connect2(host, port, tls, settings, io, log);
+    if (settings.socks.version == 4) return connectThrough(socks4, host, port, tls, settings, io, log);
+    if (settings.socks.version == 5) return connectThrough(socks5, host, port, tls, settings, io, log);
+
+    const ConnectionSettings::HttpProxy& proxy = settings.httpProxy;
+    StringBuffer proxyHost;
+    int proxyPort = 0;
+    proxy.getHttpProxy(tls, proxyHost, proxyPort, io, log);
+    if (proxyHost.isEmpty() || proxyPort == 0) return connect2(host, port, tls, settings, io, log);
+    // A proxy takes plain HTTP as it is, but a login that is a conversation needs a connection of its own.
+    const bool asItIs = !tls && proxy.forPlainHttp && !proxy.isHttpProxyChallengeAuth();
+    if (!asItIs && !proxy.directTls) return connectThrough(httpConnect, host, port, tls, settings, io, log);
+    if (!proxy.forPlainHttp) return connect2(host, port, tls, settings, io, log);
+    if (log.isVerbose()) log.LogInfo("Using HTTP proxy without CONNECT...");
+    ConnectionSettings toProxy = settings;
+    if (tls) toProxy.tls.sniHostname.setFromUtf8(host);
+    return connect2(proxyHost, proxyPort, tls, toProxy, io, log);
+}
+
+bool Socket2::connectThrough(Proxy proxy, TextView host, int port, bool tls, const ConnectionSettings& settings,
+                             const SocketParams& io, LogBase& log) {
+    static constexpr const char* contexts[] = {"socks4Connect", "socks5Connect", "httpProxyConnect"};
+    static constexpr const char* tlsFailures[] = {
+        "Failed to establish SSL/TLS channel after SOCKS4 connection.",
+        "Failed to establish SSL/TLS channel after SOCKS5 connection.",
+        "Failed to establish SSL/TLS channel after HTTP proxy connection.",
+    };
+    LogContextExitor context(log, contexts[proxy]);
+    if (proxy == httpConnect && log.isVerbose()) log.LogInfo("Using HTTP proxy CONNECT...");
+    io.found.throughProxy = false;
+    const bool connected = openTcp(settings, io, log, [&](QuarvelSocket& socket) {
+        const uint32_t timeoutMs = m_idleTimeoutMs;
+        switch (proxy) {
+            case socks4:
+                return socks4Connect(host, port, socket, settings, timeoutMs, io, log);
+            case socks5:
+                return socks5Connect(host, port, socket, settings, timeoutMs, io, log);
+            default:
+                return httpProxyConnect(host, port, tls, socket, settings, timeoutMs, io, log);
+        }
+    });
+    if (!connected) return false;
+    rememberPeer(host, port);
+    io.found.throughProxy = m_proxied = true;
+    io.found.proxiedHost.setString(host);
+    io.found.proxiedPort = port;
+    if (!tls || startTls(host, settings, m_idleTimeoutMs, {true, true}, io, log)) return true;
+    logConnectFailReason(io.found.connectFailReason, log);
+    return fail(log, tlsFailures[proxy]);
 }
 
 void Socket2::rememberPeer(TextView host, int port) {
@@ -41,7 +90,8 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     }
     rememberPeer(host, port);
     auto connectOnce = [&](bool tls13) {
-        return connectTcp(host, port, settings, io, log) &&
+        return openTcp(settings, io, log,
+                       [&](QuarvelSocket& socket) { return socket.connectSocket(host, port, settings, io, log); }) &&
                (!tls || startTls(host, settings, m_idleTimeoutMs, {true, tls13}, io, log));
     };
     if (connectOnce(true)) return true;
@@ -56,13 +106,14 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     return false;
 }
 
-bool Socket2::connectTcp(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
-                         LogBase& log) {
+// The function connects the socket that it is given, which is the connection's already: so closing ends this too.
+bool Socket2::openTcp(const ConnectionSettings& settings, const SocketParams& io, LogBase& log,
+                      const std::function<bool(QuarvelSocket&)>& connect) {
     const Ref<QuarvelSocket> socket = makeRef<QuarvelSocket>();
-    setTop(socket);  // so that closing ends this too
+    setTop(socket);
     socket->setThrottleDown(settings.throttleDown);
     socket->setThrottleUp(settings.throttleUp);
-    const bool connected = socket->connectSocket(host, port, settings, io, log);
+    const bool connected = connect(*socket);
     if (connected && top() == Ref<Carrier>(socket)) {
         if (m_tcpNoDelay) socket->setTcpNoDelay(true, log);
         return true;

@@ -99,6 +99,12 @@ bool Socket2::waitReadable(uint32_t waitMs, const SocketParams& io, LogBase& log
     return carrier && carrier->waitReadable(waitMs, io, log);
 }
 
+bool Socket2::holdsReceived(const SocketParams& io, LogBase& log) {
+    const Ref<Carrier> carrier = top();
+    return m_received.getViewSize() ||
+           (carrier && carrier->holdsReceived() && carrier->waitReadable(pollOnce, io, log));
+}
+
 void Socket2::addToReceiveBuffer(std::span<const uint8_t> bytes) { m_received.append(bytes); }
 
 void Socket2::takeReceiveBuffer(DataBuffer& out) { m_received.takeAll(out); }

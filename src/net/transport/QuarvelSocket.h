@@ -103,6 +103,8 @@ public:
     // Whether received bytes count as the call's progress.
     void setCountReceived(bool on) { m_countReceived = on; }
 
+    // What was given as a host may be a URL, or an address in brackets.
+    static void bareHost(TextView given, StringBuffer& host);
     // A name's IPv4 address as text. It tries the name without what does not belong there, and with "www." before it.
     static bool dnsLookup(TextView domain, StringBuffer& address, uint32_t timeoutMs, const SocketParams& io,
                           LogBase& log);

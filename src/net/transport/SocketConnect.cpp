@@ -25,17 +25,8 @@ std::atomic<bool> ipv6Demoted{false};
 
 bool isLocalhost(TextView host) { return StringBuffer(host).equalsNoCase("localhost") || host.view() == "127.0.0.1"; }
 
-// What was given as a host may be a URL or an address in brackets.
 void normaliseHost(TextView given, StringBuffer& host) {
-    host.setString(given);
-    host.trim();
-    for (const char* scheme : {"ftp://", "http://", "https://"}) host.replaceFirstOccurrence(scheme, "", false);
-    host.removeCharOccurrences('/');
-    host.trim();
-    if (host.beginsWith("[") && host.containsChar(':')) {
-        host.removeCharOccurrences('[');
-        host.removeCharOccurrences(']');
-    }
+    QuarvelSocket::bareHost(given, host);
     if (host.equalsNoCase("localhost")) host.setString("127.0.0.1");
 }
 
@@ -76,6 +67,18 @@ bool resolve(TextView host, int port, bool preferIpv6, NetworkAddress& out, uint
 }
 
 }  // namespace
+
+void QuarvelSocket::bareHost(TextView given, StringBuffer& host) {
+    host.setString(given);
+    host.trim();
+    for (const char* scheme : {"ftp://", "http://", "https://"}) host.replaceFirstOccurrence(scheme, "", false);
+    host.removeCharOccurrences('/');
+    host.trim();
+    if (host.beginsWith("[") && host.containsChar(':')) {
+        host.removeCharOccurrences('[');
+        host.removeCharOccurrences(']');
+    }
+}
 
 bool QuarvelSocket::connectSocket(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
                                   LogBase& log) {
