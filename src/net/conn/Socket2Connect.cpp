@@ -92,7 +92,8 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     auto connectOnce = [&](bool tls13) {
         return openTcp(settings, io, log,
                        [&](QuarvelSocket& socket) { return socket.connectSocket(host, port, settings, io, log); }) &&
-               (!tls || startTls(host, settings, m_idleTimeoutMs, {true, tls13}, io, log));
+               (!tls ||
+                startTls(host, settings, m_idleTimeoutMs, {true, tls13 || log.hasOption("EnableTls13")}, io, log));
     };
     if (connectOnce(true)) return true;
     const int reason = io.found.connectFailReason;
