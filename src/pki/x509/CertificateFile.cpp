@@ -111,4 +111,35 @@ Ref<Certificate> CertificateFile::primary() const {
     return found != certificates.end() ? *found : certificates.empty() ? nullptr : certificates.front();
 }
 
+void convertDnToSlashForm(XString& name) {
+    for (const char* attribute :
+         {"CN", "SN", "SERIALNUMBER", "C", "L", "ST", "S", "STREET", "O", "OU", "T", "G", "E", "UID", "DC"}) {
+        StringBuffer from(", "), to("/");
+        from.append2(attribute, "=");
+        to.append2(attribute, "=");
+        name.getUtf8SbRw().replaceFirstOccurrence(from, to, false);
+    }
+}
+
+void appendDescribedPem(const Certificate& certificate, StringBuffer& out, LogBase& log) {
+    const auto appendName = [&](const char* label, XString& name) {
+        if (name.isEmpty()) return;
+        convertDnToSlashForm(name);
+        out.append(label);
+        for (const char c : name.view())
+            out.appendChar(uint8_t(c) < ' ' ? ' ' : uint8_t(c));  // one line, whatever it says
+        out.appendCrlf();
+    };
+    {
+        CritSecExitor lock(certificate);
+        certificate.bagAttributes().exportPemBagAttributes(out, log);
+    }
+    XString subject, issuer;
+    certificate.getSubjectDN(subject, log);
+    certificate.getIssuerDN(issuer, log);
+    appendName("subject=/", subject);
+    if (!certificate.isIssuerSelf()) appendName("issuer=/", issuer);
+    certificate.toPem(out);
+}
+
 }  // namespace quarvel

@@ -29,6 +29,12 @@ private:
     void giveKeys();
 };
 
+// Appends a certificate as others write it: its bag attributes, "subject=/", "issuer=/" unless it is self-issued, and
+// the PEM block.
+void appendDescribedPem(const Certificate& certificate, StringBuffer& out, LogBase& log);
+// The name in those lines: "C=US/O=Example/CN=Name" for "C=US, O=Example, CN=Name".
+void convertDnToSlashForm(XString& name);
+
 // Whether a text has PEM blocks in it.
 bool hasPemMarker(TextView text);
 

@@ -54,6 +54,7 @@ Ref<Certificate> CertificateIndex::add(Ref<Certificate> certificate) {
     if (x509.subject().getPart("E", text)) note(Key::email, emailKey(text));
     for (const auto& name : x509.alternativeNames())
         if (name.kind == QuarvelX509::NameKind::email) note(Key::email, emailKey(name.value));
+    m_heapSize += 3000 + 2 * x509.der().size();
     m_all.push_back(certificate);
     return certificate;
 }

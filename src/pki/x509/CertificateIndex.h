@@ -17,6 +17,7 @@ public:
     // Gives the one that is there when the same certificate was added before.
     Ref<Certificate> add(Ref<Certificate> certificate);
     const List& all() const { return m_all; }
+    size_t heapSize() const { return m_heapSize; }  // about
 
     // Keys are texts as the functions below make them.
     void find(Key key, const std::string& value, List& out) const;  // appends
@@ -33,6 +34,7 @@ private:
     void note(Key key, const std::string& value) { m_places.emplace(char(key) + value, m_all.size()); }
 
     List m_all;
+    size_t m_heapSize = 0;
     std::unordered_multimap<std::string, size_t> m_places;
 };
 

@@ -27,12 +27,7 @@ Ref<Certificate> firstValid(const List& found) {
 
 bool SystemCerts::addCertificate(Ref<Certificate> certificate, LogBase& log) {
     if (!certificate) return false;
-    Ref<Certificate> there;
-    {
-        CritSecExitor lock(*this);
-        there = m_certs.add(certificate);
-    }
-    there->takeKeyFrom(*certificate, log);
+    keep(certificate)->takeKeyFrom(*certificate, log);
     return true;
 }
 
@@ -79,7 +74,9 @@ List SystemCerts::findAll(Key key, const std::string& value, LogBase& log) {
 Ref<Certificate> SystemCerts::keep(Ref<Certificate> found) {
     if (!found) return nullptr;
     CritSecExitor lock(*this);
-    return m_certs.add(std::move(found));
+    found = m_certs.add(std::move(found));
+    m_heapSize.store(m_certs.heapSize(), std::memory_order_relaxed);
+    return found;
 }
 
 namespace {
@@ -163,6 +160,11 @@ void SystemCertsHolder::setSystemCerts(Ref<SystemCerts> store) {
     if (!store) return;
     CritSecExitor lock(m_lock);
     std::swap(m_certs, store);
+}
+
+size_t SystemCertsHolder::getStoreHeapSize() const {
+    CritSecExitor lock(m_lock);
+    return m_certs->getHeapSize() / size_t(std::max(m_certs->getRefCount(), 1));
 }
 
 bool SystemCertsHolder::mergeSysCerts(SystemCertsHolder& other, LogBase& log) {

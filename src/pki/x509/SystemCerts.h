@@ -21,6 +21,7 @@ public:
     bool addPfxSource(const DataBuffer& pfx, TextView password, Ref<Certificate>* primary, LogBase& log);
     bool mergeSysCerts(SystemCerts& other, LogBase& log);
     List certificates() const;
+    size_t getHeapSize() const { return m_heapSize.load(std::memory_order_relaxed); }
 
     // Serial numbers are hexadecimal, of either case, with or without a leading "00". The issuer's whole name may be
     // empty.
@@ -50,9 +51,10 @@ public:
 private:
     List findAll(CertificateIndex::Key key, const std::string& value, LogBase& log);
     List findOwn(CertificateIndex::Key key, const std::string& value) const;
-    Ref<Certificate> keep(Ref<Certificate> found);
+    Ref<Certificate> keep(Ref<Certificate> found);  // in the store
 
     CertificateIndex m_certs;
+    std::atomic<size_t> m_heapSize{0};
 };
 
 // Whether each certificate was issued by the next one, and the last one, if it is a root, by itself. In a chain without
@@ -74,6 +76,10 @@ public:
     bool useCertVault(ClsXmlCertVault& vault, LogBase& log);  // in pki/api
     bool addPfxSourceData(const DataBuffer& pfx, TextView password, LogBase& log);
     bool addPfxSourceFile(const XString& path, TextView password, LogBase& log);
+
+protected:
+    // This object's share of what the store takes.
+    size_t getStoreHeapSize() const;
 
 private:
     QuarvelCritSec m_lock;

@@ -1,0 +1,36 @@
+#include "pki/api/XmlCertVault.h"
+
+#include "core/MethodFrame.h"
+#include "pki/x509/SystemCerts.h"
+
+namespace quarvel {
+
+bool SystemCertsHolder::useCertVault(ClsXmlCertVault& vault, LogBase& log) {
+    return getSystemCerts()->addCertVault(vault.getCertMgr(), log);
+}
+
+void ClsXmlCertVault::get_MasterPassword(XString& out) const {
+    out.setSecure(true);
+    m_masterPassword.read([&](const XString& password) { out.copyFromX(password); });
+}
+
+void ClsXmlCertVault::put_MasterPassword(const XString& password) {
+    m_masterPassword.change([&](XString& held) { held.copyFromX(password); });
+}
+
+bool ClsXmlCertVault::AddPemFile(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "AddPemFile");
+    return frame.finish(m_vault->importPemFile(path, password, nullptr, frame.log()));
+}
+
+bool ClsXmlCertVault::LoadXmlFile(const XString& path) {
+    MethodFrame frame(*this, "LoadXmlFile");
+    return frame.finish(m_vault->loadXml(path, m_masterPassword.snapshot(), frame.log()));
+}
+
+bool ClsXmlCertVault::SaveXmlFile(const XString& path) {
+    MethodFrame frame(*this, "SaveXmlFile");
+    return frame.finish(m_vault->saveXml(path, m_masterPassword.snapshot(), frame.log()));
+}
+
+}  // namespace quarvel

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "core/ClsBase.h"
+#include "core/Guarded.h"
+#include "pki/x509/CertMgr.h"
+
+namespace quarvel {
+
+// Certificates and their private keys in one file, the keys under a master password.
+class ClsXmlCertVault final : public ClsBase {
+public:
+    static Ref<ClsXmlCertVault> createNewCls() { return makeRef<ClsXmlCertVault>(); }
+
+    CertMgr& getCertMgr() { return *m_vault; }
+
+    void get_MasterPassword(XString& out) const;
+    void put_MasterPassword(const XString& password);
+
+    bool AddPemFile(const XString& path, const XString& password);
+    bool LoadXmlFile(const XString& path);  // joins what is there
+    bool SaveXmlFile(const XString& path);
+
+private:
+    const Ref<CertMgr> m_vault = makeRef<CertMgr>();
+    Guarded<XBurnAfterUsing> m_masterPassword;
+};
+
+}  // namespace quarvel
