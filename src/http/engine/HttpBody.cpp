@@ -53,7 +53,18 @@ bool sendFile(const XString& path, uint64_t offset, uint64_t count, _qvOutput& o
         return fail(log, "Failed to open source file");
     }
     if (offset && !source.seekAbsolute(int64_t(offset), log)) return false;
-    return source.copyNToOutput(out, int64_t(count), io, 0, log) || fail(log, "Failed to copy file data to output.");
+    // In large pieces: each one is a question whether the server has answered already.
+    std::vector<uint8_t> buffer(size_t(std::min<uint64_t>(count, 1 << 18)));
+    while (count) {
+        size_t got = 0;
+        bool end = false;
+        const size_t wanted = size_t(std::min<uint64_t>(count, buffer.size()));
+        const bool read = source.readSource(buffer.data(), wanted, got, end, io, 0, log) && got;
+        if (!read || !out.writeBytes(buffer.data(), got, io, log))
+            return fail(log, "Failed to copy file data to output.");
+        count -= got;
+    }
+    return true;
 }
 
 }  // namespace
