@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <new>
 #include <system_error>
 #include <thread>
 
@@ -37,7 +38,11 @@ struct Query {
 
 void answer(const std::shared_ptr<Query>& query) {
     ResolvedHost host;
-    const int error = query->resolver(query->name, query->family, host);
+    int error = platform::noBuffers;
+    try {
+        error = query->resolver(query->name, query->family, host);
+    } catch (const std::bad_alloc&) {  // nobody above could catch it
+    }
     std::lock_guard lock(query->lock);
     query->host = std::move(host);
     query->error = error;
