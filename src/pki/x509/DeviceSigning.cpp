@@ -1,0 +1,99 @@
+#include "pki/x509/DeviceSigning.h"
+
+#include "crypto/hash/HashNames.h"
+
+namespace quarvel {
+
+namespace {
+
+enum class Outcome { signedIt, tryNext, refused };
+
+constexpr int normalUser = 1;
+
+Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin, const DataBuffer& hash,
+                     DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
+    LogContextExitor context(log, settings.cardContext);
+    constexpr const char* failure = "Failed to sign using ScMinidriver session.";
+    MinidriverSession& card = *link.session;
+    if (card.isPinAuthenticated() && !card.mustLoginEveryTime(log)) {
+        log.LogInfo("Already PIN authenticated with the smartcard.");
+    } else if (pin.isEmpty()) {
+        log.LogInfo("No smartcard PIN was set.");
+    } else if (!card.multiPinAuthenticate(pin, log)) {
+        log.LogError(failure);
+        return Outcome::refused;
+    }
+    StringBuffer hashName("none");
+    if (settings.hashId != HashId::none) hashIdToDisplayName(settings.hashId, hashName);
+    if (card.scSignData(link.containerIndex, link.keyExchange, hash, signature,
+                        {.paddingScheme = settings.pss ? "PSS" : "PKCS", .paddingHash = hashName}, log))
+        return Outcome::signedIt;
+    log.LogError(failure);
+    return Outcome::tryNext;
+}
+
+Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, const DataBuffer& hash,
+                      DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
+    LogContextExitor context(log, settings.tokenContext);
+    constexpr const char* failure = "Failed to sign using the PKCS11 session.";
+    Pkcs11Session& token = *link.session;
+    if (token.isUserLoggedIn()) {
+        log.LogInfo("Already PIN authenticated with the smart card");
+        if (pin.isEmpty()) log.LogInfo("Warning: Smart card PIN is not set.");
+    } else if (!pin.isEmpty()) {
+        log.LogInfo("Smart card PIN authentication by PKCS11...");
+        if (!token.pkcs11Login(normalUser, pin, false, log)) {
+            log.LogError(failure);
+            return Outcome::refused;
+        }
+    }
+    auto sign = [&] {
+        const bool digest = settings.hashId != HashId::none;
+        return token.pkcs11_sign(link.keyHandle, hash, signature,
+                                 {.keyType = link.keyType,
+                                  .hashId = settings.hashId,
+                                  .pss = settings.pss,
+                                  .pssHashId = settings.hashId,
+                                  .asnEncode = digest && !settings.pss},
+                                 log);
+    };
+    if (sign()) return Outcome::signedIt;
+    // The token may have ended a login that the session still believed in.
+    if (token.lastResult() == Pkcs11Session::notLoggedIn && !pin.isEmpty()) {
+        LogContextExitor retry(log, "retryLogin");
+        token.forgetLogin();
+        if (!token.pkcs11Login(normalUser, pin, false, log)) {
+            log.LogError("Login retry failed.");
+            log.LogError(failure);
+            return Outcome::refused;
+        }
+        log.LogInfo("Login retry succeeded.  Trying to sign again.");
+        if (sign()) return Outcome::signedIt;
+    }
+    log.LogError(failure);
+    return Outcome::tryNext;
+}
+
+}  // namespace
+
+bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
+                    const DeviceSignature& settings, LogBase& log) {
+    XString pin;
+    pin.setSecure(true);
+    LogNull quiet;
+    certificate.getSmartCardPin(pin, quiet);
+
+    Outcome outcome = Outcome::tryNext;
+    const auto card = certificate.minidriverLink();
+    if (card.session && !log.hasOption("NoScMinidriver"))
+        outcome = signWithCard(card, pin, hash, signature, settings, log);
+    const auto token = certificate.pkcs11Link();
+    if (outcome == Outcome::tryNext && token.session && token.keyHandle && !log.hasOption("NoPkcs11"))
+        outcome = signWithToken(token, pin, hash, signature, settings, log);
+    if (outcome == Outcome::signedIt) return true;
+    signature.clear();
+    // The key stores of Windows, which would be asked now, do not exist here.
+    return outcome == Outcome::tryNext && fail(log, "Failed to sign using CNG/Crypto API.");
+}
+
+}  // namespace quarvel

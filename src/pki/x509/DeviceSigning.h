@@ -1,0 +1,20 @@
+#pragma once
+
+#include "pki/x509/Certificate.h"
+
+namespace quarvel {
+
+// What a key on a card or token is to sign.
+struct DeviceSignature {
+    bool pss = false;
+    int hashId = 0;  // of the digest that is signed; 0 signs the bytes as they are
+    TextView cardContext = "rsa_scMinidriver_sign", tokenContext = "rsa_pkcs11_sign";  // in the log
+};
+
+// Signs with the private key of a certificate that stays on its card or token, on the way that the certificate knows.
+// Signatures by EC and DSA keys come out as r and s behind each other. A PIN that the device refuses ends the call: a
+// few wrong ones block a card. The options "NoScMinidriver" and "NoPkcs11" of the object leave a way out.
+bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
+                    const DeviceSignature& settings, LogBase& log);
+
+}  // namespace quarvel
