@@ -230,6 +230,9 @@ private:
     void copySettings(const ClsSocket& other);
     bool listen(LogBase& log, const std::function<bool(Socket2&, int&)>& bind);
     bool takeSocket(ClsSocket& source, LogBase& log);
+    bool initSslServer(ClsCert& cert, LogBase& log);
+    template <class Get>
+    Ref<ClsCert> certOf(const char* method, const char* noSocket, Get get);
     bool isAtWork() const;
     int bytesPerSecond(PerformanceMon::Kind direction) const;
     void record(const char* name, std::span<const uint8_t> bytes) {
@@ -275,7 +278,7 @@ private:
     const int m_objectId;
 
     Guarded<Set> m_set;
-    Guarded<std::vector<XString>> m_acceptableCaDns;
+    Guarded<_qvStringTable> m_acceptableCaDns;
 
     std::atomic<bool> m_looksUp{false}, m_reading{false}, m_writing{false}, m_accepting{false}, m_connecting{false},
         m_closing{false};
