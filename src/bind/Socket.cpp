@@ -4,6 +4,7 @@
 #include "api/StringBuilder.h"
 #include "bind/connection.h"
 #include "json/api/JsonObject.h"
+#include "pki/api/Cert.h"
 
 namespace quarvel {
 
@@ -51,7 +52,9 @@ static constexpr Member own[] = {
     selected<&ClsSocket::get_MaxReadIdleMs, &ClsSocket::put_MaxReadIdleMs>("MaxReadIdleMs"),
     selected<&ClsSocket::get_MaxSendIdleMs, &ClsSocket::put_MaxSendIdleMs>("MaxSendIdleMs"),
     property<&ClsSocket::get_MyIpAddress>("MyIpAddress"),
+    property<&ClsSocket::get_NumReceivedClientCerts>("NumReceivedClientCerts"),
     property<&ClsSocket::get_NumSocketsInSet>("NumSocketsInSet"),
+    property<&ClsSocket::get_NumSslAcceptableClientCAs>("NumSslAcceptableClientCAs"),
     selected<&ClsSocket::get_ObjectId>("ObjectId"),
     property<&ClsSocket::get_PercentDoneScale, &ClsSocket::put_PercentDoneScale>("PercentDoneScale"),
     property<&ClsSocket::get_RcvBytesPerSec>("RcvBytesPerSec"),
@@ -78,6 +81,7 @@ static constexpr Member own[] = {
     selected<&ClsSocket::get_VerboseLogging, &ClsSocket::put_VerboseLogging>("VerboseLogging"),
     property<&ClsSocket::get_Version>("Version"),
     ofSelected<&ClsSocket::AcceptNextConnection>("AcceptNextConnection", withAsync),
+    method<&ClsSocket::AddSslAcceptableClientCaDn>("AddSslAcceptableClientCaDn"),
     ofSelected<&ClsSocket::BindAndListen>("BindAndListen", withAsync),
     ofSelected<&ClsSocket::BindAndListenPortRange>("BindAndListenPortRange", withAsync | succeedsUnlessNegative),
     ofSelected<&ClsSocket::BuildHttpGetRequest>("BuildHttpGetRequest"),
@@ -86,8 +90,15 @@ static constexpr Member own[] = {
     ofSelected<&ClsSocket::CloneSocket>("CloneSocket"),
     method<&ClsSocket::Close>("Close", withAsync),
     ofSelected<&ClsSocket::Connect>("Connect", withAsync),
+    ofSelected<&ClsSocket::ConvertFromSsl>("ConvertFromSsl", withAsync),
+    ofSelected<&ClsSocket::ConvertToSsl>("ConvertToSsl", withAsync),
     method<&ClsSocket::DnsCacheClear>("DnsCacheClear"),
     ofSelected<&ClsSocket::DnsLookup>("DnsLookup", withAsync),
+    ofSelected<&ClsSocket::GetMyCert>("GetMyCert"),
+    method<&ClsSocket::GetReceivedClientCert>("GetReceivedClientCert"),
+    method<&ClsSocket::GetSslAcceptableClientCaDn>("GetSslAcceptableClientCaDn"),
+    ofSelected<&ClsSocket::GetSslServerCert>("GetSslServerCert"),
+    ofSelected<&ClsSocket::InitSslServer>("InitSslServer"),
     method<&ClsSocket::LastJsonData>("LastJsonData"),
     ofSelected<&ClsSocket::PollDataAvailable>("PollDataAvailable", withAsync | alwaysSucceeds),
     ofSelected<&ClsSocket::ReceiveBd>("ReceiveBd", withAsync),
@@ -127,6 +138,7 @@ static constexpr Member own[] = {
     method<&ClsSocket::StartTiming>("StartTiming"),
     method<&ClsSocket::TakeConnection>("TakeConnection"),
     method<&ClsSocket::TakeSocket>("TakeSocket"),
+    ofSelected<&ClsSocket::TlsRenegotiate>("TlsRenegotiate", withAsync),
 };
 static constexpr auto members =
     together(socksMembers, httpProxyMembers, bufferMembers, tlsMembers, tlsPeerMembers, own);

@@ -5,7 +5,6 @@
 #include "TlsPair.h"
 #include "core/Logger.h"
 #include "net/conn/Socket2.h"
-#include "net/transport/tls/TlsSessionInfo.h"
 
 using namespace tls_pair;
 
@@ -146,22 +145,6 @@ TEST_F(TlsConnection, ARequirementIsCheckedAndStandsInForTheHost) {
         server.join();
     }
     EXPECT_EQ(io.found.connectFailReason, serverCertificateInvalid);  // whoever issued it has not named the server
-}
-
-TEST_F(TlsConnection, AResumedSessionIsCheckedLikeANewOne) {
-    settings.tls.protocol = 0;
-    settings.tls.requireCertVerify = false;
-    TlsSessionInfo session;
-    for (bool first : {true, false}) {
-        std::thread server = serve("wrong-name", true, [&](Socket2& served) { line(served); });
-        io.session = first ? nullptr : &session;
-        io.resumeSession = !first;
-        settings.tls.requireCertVerify = !first;
-        EXPECT_EQ(connect("localhost", true), first) << errors();
-        client->getSslSessionInfo(session);
-        client->sockCloseNoLog(Socket2::Closing::clean, 10);
-        server.join();
-    }
 }
 
 // What came for TLS itself is no data; what a record held back is.

@@ -76,8 +76,7 @@ bool LoggedSocket2::readThrough(const SocketParams& io, Read read) {
 bool LoggedSocket2::receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                                  LogBase& log) {
     const size_t before = out.getSize();
-    const bool success =
-        readThrough(io, [&] { return m_connection->receiveBytes(most, out, timeoutMs, io, log); });
+    const bool success = readThrough(io, [&] { return m_connection->receiveBytes(most, out, timeoutMs, io, log); });
     logBytes(out.bytes().subspan(before));
     return success;
 }

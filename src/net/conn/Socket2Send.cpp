@@ -145,7 +145,8 @@ bool Socket2::sendAll(_qvDataSource& source, SourceSend& send, PerformanceMon* p
 bool Socket2::sendZlibOnSocketFromSource(_qvDataSource& source, const SocketParams& io, LogBase& log) {
     BufferedOutput buffered;
     buffered.setOutput(&m_output);
-    if (!deflateFromSource(source, buffered, DeflateForm::zlib, 6, io, log)) return fail(log, "deflateFromSource failed.");
+    if (!deflateFromSource(source, buffered, DeflateForm::zlib, 6, io, log))
+        return fail(log, "deflateFromSource failed.");
     return buffered.flush(io, log);
 }
 
@@ -153,8 +154,8 @@ bool Socket2::Output::writeBytesRaw(const void* bytes, size_t count, const _qvIo
     const std::span<const uint8_t> all(static_cast<const uint8_t*>(bytes), count);
     const uint32_t timeoutMs = m_connection.getIdleTimeoutMs();
     if (io.isSocketContext())
-        return m_connection.sendPiece(all, 4096, timeoutMs, static_cast<const SocketParams&>(io), log);
-    return m_connection.sendPiece(all, 4096, timeoutMs, SocketParams(io.monitor()), log);
+        return m_connection.sendPiece(all, 0, timeoutMs, static_cast<const SocketParams&>(io), log);
+    return m_connection.sendPiece(all, 0, timeoutMs, SocketParams(io.monitor()), log);
 }
 
 }  // namespace quarvel
