@@ -25,6 +25,7 @@ Cpu detect() {
     cpu.avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                  __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
     cpu.avx512Bytes = cpu.avx512 && __builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vbmi2");
+    cpu.avx512Ifma = cpu.avx512 && __builtin_cpu_supports("avx512ifma");
     cpu.vaes = cpu.avx512 && cpu.aes && (c & bit_VAES) && (c & bit_VPCLMULQDQ);
 #endif
     return cpu;

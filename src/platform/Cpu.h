@@ -13,6 +13,7 @@ struct Cpu {
     bool fastBitGather = false;  // BMI2 whose PEXT and PDEP take a cycle, not hundreds
     bool avx512 = false;         // F, BW, DQ and VL
     bool avx512Bytes = false;    // VBMI and VBMI2, which move single bytes, with avx512
+    bool avx512Ifma = false;     // multiplies 52-bit numbers, with avx512
     bool vaes = false;           // AES and carry-less multiplication on 64 bytes at once, with avx512
 };
 

@@ -194,3 +194,32 @@ TEST(Montgomery, FieldsOfAFixedWidth) {
 }
 
 }  // namespace
+
+// Processors with 52-bit multiplication take another way for larger numbers.
+TEST(Montgomery, powersOfTwoNumbersTogetherAreThoseOfEach) {
+    for (auto [bitsA, bitsB] :
+         {std::pair(512, 520), {1000, 1024}, {1536, 1528}, {2048, 2048}, {3300, 3328}, {4096, 4000}}) {
+        MpInt modulus[2], base[2], exponent[2], expected;
+        Montgomery residues[2];
+        Words entered[2], words[2];
+        for (int i = 0; i < 2; ++i) {
+            const int bits = i ? bitsB : bitsA;
+            for (mp_int* number : {&modulus[i].get(), &base[i].get(), &exponent[i].get()})
+                ASSERT_EQ(mp_rand(number, bits / MP_DIGIT_BIT), MP_OKAY);
+            if (mp_iseven(modulus[i])) ASSERT_EQ(mp_add_d(modulus[i], 1, modulus[i]), MP_OKAY);
+            ASSERT_TRUE(residues[i].setModulus(modulus[i]));
+            entered[i] = residues[i].enter(base[i]);
+            words[i] = wordsFromMpInt(exponent[i], size_t(std::max(bitsA, bitsB) + 63) / 64);
+        }
+        const auto both =
+            Montgomery::powerOfBoth({residues[0], entered[0], words[0]}, {residues[1], entered[1], words[1]});
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(mp_exptmod(base[i], exponent[i], modulus[i], expected), MP_OKAY);
+            MpInt got, alone;
+            residues[i].leave(i ? both.second : both.first, got);
+            residues[i].leave(residues[i].power(entered[i], words[i]), alone);
+            EXPECT_EQ(mp_cmp(got, expected), MP_EQ);
+            EXPECT_EQ(mp_cmp(alone, expected), MP_EQ);
+        }
+    }
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/pk/MontgomeryField.h"
+#include "crypto/pk/MontgomeryLanes.h"
 
 namespace quarvel {
 
@@ -101,7 +102,41 @@ void Montgomery::multiply(const uint64_t* a, const uint64_t* b, uint64_t* out) c
     subtractOnce(t, t[n], m_modulus, out);
 }
 
+// The square holds 2^(128 size); what is missing comes by doubling.
+Words Montgomery::laneSquare(size_t digits) const {
+    Words power = m_square;
+    for (size_t i = 128 * size(); i < 104 * digits; ++i) power = add(power, power);
+    return power;
+}
+
 Words Montgomery::power(const Words& a, std::span<const uint64_t> exponent) const {
+    if (exponent.empty() || !canPowerInLanes(size())) return powerPortable(a, exponent);
+    const Words square = laneSquare(laneDigits(64 * size())), base = leave(a);
+    Words result(size());
+    LanePower job{m_modulus, m_negativeInverse, square, base, exponent, result};
+    powerInLanes(&job, 1);
+    return enter(result);
+}
+
+std::pair<Words, Words> Montgomery::powerOfBoth(const Power& a, const Power& b) {
+    const size_t size = std::max(a.residues.size(), b.residues.size());
+    if (a.exponent.empty() || a.exponent.size() != b.exponent.size() || !canPowerInLanes(size))
+        return {a.residues.power(a.base, a.exponent), b.residues.power(b.base, b.exponent)};
+    const Power* both[] = {&a, &b};
+    Words square[2], base[2], result[2];
+    LanePower jobs[2];
+    for (int i = 0; i < 2; ++i) {
+        const Montgomery& residues = both[i]->residues;
+        square[i] = residues.laneSquare(laneDigits(64 * size));
+        base[i] = residues.leave(both[i]->base);
+        result[i].resize(residues.size());
+        jobs[i] = {residues.m_modulus, residues.m_negativeInverse, square[i], base[i], both[i]->exponent, result[i]};
+    }
+    powerInLanes(jobs, 2);
+    return {a.residues.enter(result[0]), b.residues.enter(result[1])};
+}
+
+Words Montgomery::powerPortable(const Words& a, std::span<const uint64_t> exponent) const {
     constexpr size_t windowBits = 5, powers = 1 << windowBits;
     const size_t n = size(), bits = 64 * exponent.size();
     Words table(powers * n), result = m_one, factor(n);

@@ -26,6 +26,13 @@ public:
     Words multiply(const Words& a, const Words& b) const;
     // The time depends on the exponent's count of words, and on nothing else of it.
     Words power(const Words& a, std::span<const uint64_t> exponent) const;
+    // Two powers modulo two numbers of about one size, which some processors compute together.
+    struct Power {
+        const Montgomery& residues;
+        const Words& base;
+        std::span<const uint64_t> exponent;
+    };
+    static std::pair<Words, Words> powerOfBoth(const Power& a, const Power& b);
     // Quick for a short exponent, which is no secret.
     Words powerPublic(const Words& a, const mp_int& exponent) const;
     // 0 for 0, and for what shares a factor with the modulus.
@@ -33,6 +40,8 @@ public:
 
 private:
     void multiply(const uint64_t* a, const uint64_t* b, uint64_t* out) const;
+    Words powerPortable(const Words& a, std::span<const uint64_t> exponent) const;
+    Words laneSquare(size_t digits) const;
 
     Words m_modulus, m_one, m_square;
     uint64_t m_negativeInverse = 0;

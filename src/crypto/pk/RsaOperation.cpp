@@ -24,9 +24,7 @@ struct PrimePart {
         input = residues.multiply(residues.enter(x), residues.powerPublic(blind, exponent));
         return true;
     }
-    Words power(const mp_int& d) const {
-        return residues.multiply(residues.power(input, wordsFromMpInt(d, residues.size())), residues.invert(blind));
-    }
+    Words unblind(const Words& power) const { return residues.multiply(power, residues.invert(blind)); }
 
     Words input;
 };
@@ -40,7 +38,10 @@ bool privatePower(const Montgomery& modulus, const Words& x, const rsa_key& key,
     if (!p.prepare(key.p, key.e, blind, x) || !q.prepare(key.q, key.e, blind, x))
         return fail(log, "The private key has no valid primes.");
 
-    const Words a = p.power(key.dP), b = q.residues.leave(q.power(key.dQ));
+    const size_t size = std::max(p.residues.size(), q.residues.size());
+    const Words dP = wordsFromMpInt(key.dP, size), dQ = wordsFromMpInt(key.dQ, size);
+    const auto [powerP, powerQ] = Montgomery::powerOfBoth({p.residues, p.input, dP}, {q.residues, q.input, dQ});
+    const Words a = p.unblind(powerP), b = q.residues.leave(q.unblind(powerQ));
     const Words h = p.residues.multiply(p.residues.subtract(a, p.residues.enter(b)), p.residues.enter(key.qInv));
     out = modulus.add(modulus.enter(b), modulus.multiply(modulus.enter(p.residues.leave(h)), modulus.enter(key.q)));
 
