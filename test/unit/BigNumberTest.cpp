@@ -206,7 +206,9 @@ TEST(Montgomery, powersOfTwoNumbersTogetherAreThoseOfEach) {
             const int bits = i ? bitsB : bitsA;
             for (mp_int* number : {&modulus[i].get(), &base[i].get(), &exponent[i].get()})
                 ASSERT_EQ(mp_rand(number, bits / MP_DIGIT_BIT), MP_OKAY);
-            if (mp_iseven(modulus[i])) ASSERT_EQ(mp_add_d(modulus[i], 1, modulus[i]), MP_OKAY);
+            if (mp_iseven(modulus[i])) {
+                ASSERT_EQ(mp_add_d(modulus[i], 1, modulus[i]), MP_OKAY);
+            }
             ASSERT_TRUE(residues[i].setModulus(modulus[i]));
             entered[i] = residues[i].enter(base[i]);
             words[i] = wordsFromMpInt(exponent[i], size_t(std::max(bitsA, bitsB) + 63) / 64);
