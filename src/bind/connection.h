@@ -2,6 +2,7 @@
 
 #include "bind/binding.h"
 #include "net/transport/api/ConnectionBase.h"
+#include "pki/api/Cert.h"
 
 // The members that classes which connect share. A class's table names the groups that it has, and its own members:
 //
@@ -44,6 +45,7 @@ inline constexpr Member tlsPeerMembers[] = {
     property<&_clsTls::get_RequireSslCertVerify, &_clsTls::put_RequireSslCertVerify>("RequireSslCertVerify"),
     property<&_clsTls::get_TlsCipherSuite>("TlsCipherSuite"),
     property<&_clsTls::get_TlsVersion>("TlsVersion"),
+    method<&_clsTls::SetSslClientCert>("SetSslClientCert"),
     method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
 };
 

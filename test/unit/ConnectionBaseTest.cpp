@@ -5,6 +5,7 @@
 #include "TempFolder.h"
 #include "TestCertificate.h"
 #include "net/transport/SocketParams.h"
+#include "pki/api/Cert.h"
 
 using namespace quarvel;
 
@@ -90,6 +91,11 @@ TEST_F(ConnectionBase, PresentsACertificateWithItsAuthorities) {
     ASSERT_TRUE(client->settings().tls.clientChain);
     EXPECT_EQ(client->settings().tls.clientChain->getNumCerts(), 2);
     EXPECT_EQ(client->closed, 1);
+    const Ref<ClsCert> certificate =
+        ClsCert::createFromCert(client->settings().tls.clientChain->getCertificate(0), log);
+    EXPECT_TRUE(client->SetSslClientCert(*certificate));
+    EXPECT_EQ(client->settings().tls.clientChain->getNumCerts(), 2);
+    EXPECT_FALSE(client->SetSslClientCert(*ClsCert::createNewCls()));
     client->put_UncommonOptions("TlsNoClientRootCert");
     EXPECT_TRUE(client->SetSslClientCertPem(XString(pem), ""));
     EXPECT_EQ(client->settings().tls.clientChain->getNumCerts(), 1);

@@ -96,3 +96,31 @@ TEST_F(HttpServersTest, ApacheTakesDigestAndBasicLogins) {
 }
 
 }  // namespace
+TEST_F(HttpServersTest, SquidAsksForLogins) {
+    const NodeServer server("const server = http.createServer((q, r) => r.end(`${q.url} ${q.headers.via ? 1 : 0}`))");
+    for (bool ntlm : {false, true}) {
+        const ServerProgram proxy([&](int port) {
+            const std::string scheme = ntlm ? "ntlm" : "basic";
+            write("squid.conf", "http_port 127.0.0.1:" + std::to_string(port) + "\nauth_param " + scheme +
+                                    " program /usr/lib/squid/" + scheme + "_fake_auth\nauth_param " + scheme +
+                                    " children 2 startup=1\nacl known proxy_auth REQUIRED\nhttp_access allow known\n"
+                                    "http_access deny all\ncache deny all\naccess_log none\ncache_log /dev/null\n"
+                                    "pid_filename none\nshutdown_lifetime 0 seconds\ncoredump_dir /tmp\n"
+                                    "visible_hostname test\n");
+            return std::vector<std::string>{"squid", "-N", "-n", "http" + std::to_string(port), "-f",
+                                            folder + "squid.conf"};
+        });
+        settings.httpProxy.hostname.setFromUtf8("127.0.0.1");
+        settings.httpProxy.port = proxy.port;
+        settings.httpProxy.authMethod.clear();
+        settings.httpProxy.username.clear();
+        EXPECT_EQ(get(server.url("/a")).substr(0, 4), "407 ");
+        settings.httpProxy.username.setFromUtf8("zoe");
+        settings.httpProxy.password.setFromUtf8("s3cret");
+        // The first request learns what the proxy wants. NTLM needs a tunnel, which adds no field.
+        EXPECT_EQ(get(server.url("/a")), ntlm ? "200 /a 0" : "200 /a 1");
+        _qvHttpRequest request;
+        EXPECT_EQ(post(server.url("/b"), request), ntlm ? "200 /b 0" : "200 /b 1");
+    }
+}
+

@@ -43,8 +43,13 @@ Node sequence(Parts... parts) {
 }
 
 inline Node time(int day) {
-    QuarvelSysTime now;
-    now.getCurrentGmt();
+    // One moment for all, so that a certificate that is made twice is the same.
+    static const QuarvelSysTime start = [] {
+        QuarvelSysTime time;
+        time.getCurrentGmt();
+        return time;
+    }();
+    QuarvelSysTime now = start;
     now.addSeconds(int64_t(day) * 86400);
     StringBuffer text;
     formatToSb(text, "%04d%02d%02d%02d%02d%02dZ", now.year, now.month, now.day, now.hour, now.minute, now.second);

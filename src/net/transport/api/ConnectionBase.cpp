@@ -8,6 +8,7 @@
 #include "net/transport/ClientCertChain.h"
 #include "net/transport/SocketParams.h"
 #include "net/transport/tls/TlsVersions.h"
+#include "pki/api/Cert.h"
 
 namespace quarvel {
 
@@ -110,6 +111,13 @@ bool _clsTls::setClientChain(Ref<const SharedCertChain> chain) {
     m_settings.change([&](auto& all) { all.tls.clientChain = std::move(chain); });
     if (success) closeAllConnections();
     return success;
+}
+
+bool _clsTls::SetSslClientCert(ClsCert& certificate) {
+    MethodFrame frame(*this, "SetSslClientCert");
+    mergeSysCerts(certificate, frame.log());
+    return frame.finish(
+        setClientChain(buildSslClientCertChain(certificate.getCertPtr(), *getSystemCerts(), frame.log())));
 }
 
 bool _clsTls::SetSslClientCertPem(const XString& pem, const XString& password) {

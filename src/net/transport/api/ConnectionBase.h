@@ -6,6 +6,8 @@
 
 namespace quarvel {
 
+class ClsCert;
+
 // The base of every class that connects: it keeps the settings. Their members stand in bind/connection.h.
 //
 //     MethodFrame frame(*this, "Connect", MethodFrame::waiting);
@@ -132,6 +134,7 @@ public:
     // What the server's certificate must say besides being valid.
     void SetSslCertRequirement(const XString& name, const XString& value);
     // What this side presents where a server asks for it
+    bool SetSslClientCert(ClsCert& certificate);
     bool SetSslClientCertPem(const XString& pem, const XString& password);
 
     ConnectionSettings settings() const override;
