@@ -5,6 +5,7 @@
 
 #include "HttpFixture.h"
 #include "Program.h"
+#include "crypto/asn1/PemBlocks.h"
 
 using namespace quarvel;
 
@@ -107,8 +108,8 @@ TEST_F(HttpServersTest, SquidAsksForLogins) {
                                     "http_access deny all\ncache deny all\naccess_log none\ncache_log /dev/null\n"
                                     "pid_filename none\nshutdown_lifetime 0 seconds\ncoredump_dir /tmp\n"
                                     "visible_hostname test\n");
-            return std::vector<std::string>{"squid", "-N", "-n", "http" + std::to_string(port), "-f",
-                                            folder + "squid.conf"};
+            return std::vector<std::string>{
+                "squid", "-N", "-n", "http" + std::to_string(port), "-f", folder + "squid.conf"};
         });
         settings.httpProxy.hostname.setFromUtf8("127.0.0.1");
         settings.httpProxy.port = proxy.port;
@@ -124,3 +125,29 @@ TEST_F(HttpServersTest, SquidAsksForLogins) {
     }
 }
 
+TEST_F(HttpServersTest, TlsServersAreCheckedDirectlyAndThroughAProxy) {
+    const std::string certificates = TEST_DATA "/certificates/";
+    const NodeServer server(
+        "const fs = require('fs'), server = require('https').createServer({ cert: fs.readFileSync('" + certificates +
+        "server-ec.pem'), key: fs.readFileSync('" + certificates + "server-ec.key') }, (q, r) => r.end(q.url))");
+    const std::string url = "https://localhost:" + std::to_string(server.port) + "/a";
+    settings.certs = makeRef<SystemCerts>();
+    EXPECT_TRUE(get(url).starts_with("failed "));  // nobody vouches for it
+    LogNull quiet;
+    DataBuffer root;
+    ASSERT_TRUE(root.loadFileUtf8(certificates + "root.pem", quiet));
+    PemCoder pem(root.text());
+    ASSERT_TRUE(pem.next(quiet) && settings.certs->addCertDer(pem.der.bytes(), quiet));
+    EXPECT_EQ(get(url), "200 /a");
+
+    const ServerProgram proxy([&](int port) {
+        write("squid.conf",
+              "http_port 127.0.0.1:" + std::to_string(port) +
+                  "\nhttp_access allow all\ncache deny all\naccess_log none\ncache_log /dev/null\n"
+                  "pid_filename none\nshutdown_lifetime 0 seconds\ncoredump_dir /tmp\nvisible_hostname test\n");
+        return std::vector<std::string>{"squid", "-N", "-n", "tls" + std::to_string(port), "-f", folder + "squid.conf"};
+    });
+    settings.httpProxy.hostname.setFromUtf8("127.0.0.1");
+    settings.httpProxy.port = proxy.port;
+    EXPECT_EQ(get(url), "200 /a");
+}
