@@ -1,6 +1,6 @@
 #pragma once
 
-#include "api/CsvGrid.h"
+#include "text/CsvGrid.h"
 #include "core/ClsBase.h"
 
 namespace quarvel {

@@ -5,12 +5,12 @@
 #include "api/Hashtable.h"
 #include "api/StringBuilder.h"
 #include "api/StringTable.h"
-#include "bind/binding.h"
+#include "bind/jsonItems.h"
 #include "json/api/JsonArray.h"
 
 namespace quarvel {
 
-static constexpr Member members[] = {
+static constexpr Member own[] = {
     property<&ClsJsonObject::get_DelimiterChar, &ClsJsonObject::put_DelimiterChar>("DelimiterChar"),
     property<&ClsJsonObject::get_EmitCompact, &ClsJsonObject::put_EmitCompact>("EmitCompact"),
     property<&ClsJsonObject::get_EmitCrLf, &ClsJsonObject::put_EmitCrLf>("EmitCrLf"),
@@ -19,7 +19,6 @@ static constexpr Member members[] = {
     property<&ClsJsonObject::get_K, &ClsJsonObject::put_K>("K"),
     property<&ClsJsonObject::get_LowerCaseNames, &ClsJsonObject::put_LowerCaseNames>("LowerCaseNames"),
     property<&ClsJsonObject::get_PathPrefix, &ClsJsonObject::put_PathPrefix>("PathPrefix"),
-    property<&ClsJsonObject::get_Size>("Size"),
     method<&ClsJsonObject::AddArrayAt>("AddArrayAt"),
     method<&ClsJsonObject::AddArrayCopyAt>("AddArrayCopyAt"),
     method<&ClsJsonObject::AddBoolAt>("AddBoolAt"),
@@ -39,14 +38,12 @@ static constexpr Member members[] = {
     method<&ClsJsonObject::AppendStringArray>("AppendStringArray"),
     method<&ClsJsonObject::ArrayAt>("ArrayAt"),
     method<&ClsJsonObject::ArrayOf>("ArrayOf"),
-    method<&ClsJsonObject::BoolAt>("BoolAt"),
     method<&ClsJsonObject::BoolOf>("BoolOf"),
     method<&ClsJsonObject::BytesOf>("BytesOf"),
     method<&ClsJsonObject::Clear>("Clear"),
     method<&ClsJsonObject::Clone>("Clone"),
     method<&ClsJsonObject::DateOf>("DateOf"),
     method<&ClsJsonObject::Delete>("Delete"),
-    method<&ClsJsonObject::DeleteAt>("DeleteAt"),
     method<&ClsJsonObject::DeleteRecords>("DeleteRecords"),
     method<&ClsJsonObject::DtOf>("DtOf"),
     method<&ClsJsonObject::Emit>("Emit"),
@@ -62,9 +59,7 @@ static constexpr Member members[] = {
     method<&ClsJsonObject::GetDocRoot>("GetDocRoot"),
     method<&ClsJsonObject::HasMember>("HasMember"),
     method<&ClsJsonObject::IndexOf>("IndexOf"),
-    method<&ClsJsonObject::IntAt>("IntAt"),
     method<&ClsJsonObject::IntOf>("IntOf"),
-    method<&ClsJsonObject::IsNullAt>("IsNullAt"),
     method<&ClsJsonObject::IsNullOf>("IsNullOf"),
     method<&ClsJsonObject::JsonTypeOf>("JsonTypeOf"),
     method<&ClsJsonObject::Load>("Load"),
@@ -79,21 +74,15 @@ static constexpr Member members[] = {
     method<&ClsJsonObject::Predefine>("Predefine"),
     method<&ClsJsonObject::Rename>("Rename"),
     method<&ClsJsonObject::RenameAt>("RenameAt"),
-    method<&ClsJsonObject::SetBoolAt>("SetBoolAt"),
     method<&ClsJsonObject::SetBoolOf>("SetBoolOf"),
-    method<&ClsJsonObject::SetIntAt>("SetIntAt"),
     method<&ClsJsonObject::SetIntOf>("SetIntOf"),
-    method<&ClsJsonObject::SetNullAt>("SetNullAt"),
     method<&ClsJsonObject::SetNullOf>("SetNullOf"),
     method<&ClsJsonObject::SetNumberAt>("SetNumberAt"),
     method<&ClsJsonObject::SetNumberOf>("SetNumberOf"),
-    method<&ClsJsonObject::SetStringAt>("SetStringAt"),
     method<&ClsJsonObject::SetStringOf>("SetStringOf"),
     method<&ClsJsonObject::SizeOfArray>("SizeOfArray"),
-    method<&ClsJsonObject::StringAt>("StringAt"),
     method<&ClsJsonObject::StringOf>("StringOf"),
     method<&ClsJsonObject::StringOfSb>("StringOfSb"),
-    method<&ClsJsonObject::Swap>("Swap"),
     method<&ClsJsonObject::TypeAt>("TypeAt"),
     method<&ClsJsonObject::UpdateBd>("UpdateBd"),
     method<&ClsJsonObject::UpdateBool>("UpdateBool"),
@@ -106,6 +95,7 @@ static constexpr Member members[] = {
     method<&ClsJsonObject::UpdateString>("UpdateString"),
     method<&ClsJsonObject::WriteFile>("WriteFile"),
 };
+static constexpr auto members = together(jsonItemMembers, own);
 
 extern constinit const ClassBinding jsonObjectBinding =
     classBinding<ClsJsonObject>("JsonObject", members, withTaskResult);

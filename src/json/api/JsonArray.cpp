@@ -33,12 +33,6 @@ void ClsJsonArray::ensureArray() {
     loadText(empty, none);
 }
 
-int ClsJsonArray::get_Size() const {
-    CritSecExitor lock(*this);
-    Access array(*this);
-    return array ? array->size() : 0;
-}
-
 bool ClsJsonArray::add(int index, JsonNode value) {
     ensureArray();
     Access array(*this);
@@ -126,37 +120,6 @@ Ref<ClsJsonObject> ClsJsonArray::ObjectAt(int index) {
     return handle;
 }
 
-bool ClsJsonArray::textAt(int index, StringBuffer& out) const {
-    CritSecExitor lock(*this);
-    Access array(*this);
-    JsonNode* element = array ? array->childAt(index) : nullptr;
-    return element && element->appendText(out);
-}
-
-bool ClsJsonArray::BoolAt(int index) {
-    MethodFrame frame(*this, "BoolAt", MethodFrame::brief);
-    StringBuffer text;
-    return textAt(index, text) && text.equalsNoCase("true");
-}
-
-bool ClsJsonArray::IsNullAt(int index) {
-    MethodFrame frame(*this, "IsNullAt", MethodFrame::brief);
-    StringBuffer text;
-    return textAt(index, text) && text.equalsNoCase("null");
-}
-
-int ClsJsonArray::IntAt(int index) {
-    MethodFrame frame(*this, "IntAt", MethodFrame::brief);
-    StringBuffer text;
-    return textAt(index, text) ? text.intValue() : 0;
-}
-
-bool ClsJsonArray::StringAt(int index, XString& out) {
-    MethodFrame frame(*this, "StringAt", MethodFrame::brief);
-    StringBuffer text;
-    return textAt(index, text) && out.takeUtf8Sb(text);
-}
-
 bool ClsJsonArray::DateAt(int index, ClsDateTime& date) {
     CritSecPairExitor locks(*this, date);
     MethodFrame frame(*this, "DateAt", MethodFrame::brief);
@@ -185,20 +148,6 @@ void ClsJsonArray::Clear() {
     MethodFrame frame(*this, "Clear", MethodFrame::brief);
     Access array(*this);
     if (array) array->clearChildren();
-}
-
-bool ClsJsonArray::DeleteAt(int index) {
-    MethodFrame frame(*this, "DeleteAt", MethodFrame::brief);
-    Access array(*this);
-    return array && array->removeAt(index);
-}
-
-bool ClsJsonArray::Swap(int index1, int index2) {
-    MethodFrame frame(*this, "Swap", MethodFrame::brief);
-    Access array(*this);
-    if (!array || !array->childAt(index1) || !array->childAt(index2)) return false;
-    std::swap(*array->childAt(index1), *array->childAt(index2));
-    return true;
 }
 
 int ClsJsonArray::FindObject(const XString& name, const XString& value, bool caseSensitive) {
@@ -241,30 +190,10 @@ bool ClsJsonArray::set(int index, JsonNode value) {
     return true;
 }
 
-bool ClsJsonArray::SetBoolAt(int index, bool value) {
-    MethodFrame frame(*this, "SetBoolAt", MethodFrame::brief);
-    return set(index, jsonBool(value));
-}
-
-bool ClsJsonArray::SetIntAt(int index, int value) {
-    MethodFrame frame(*this, "SetIntAt", MethodFrame::brief);
-    return set(index, jsonWord(std::to_string(value)));
-}
-
-bool ClsJsonArray::SetNullAt(int index) {
-    MethodFrame frame(*this, "SetNullAt", MethodFrame::brief);
-    return set(index, jsonWord("null"));
-}
-
 bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
     MethodFrame frame(*this, "SetNumberAt", MethodFrame::brief);
     JsonNode value;
     return readJsonNumber(number, value, frame.log()) && set(index, std::move(value));
-}
-
-bool ClsJsonArray::SetStringAt(int index, const XString& value) {
-    MethodFrame frame(*this, "SetStringAt", MethodFrame::brief);
-    return set(index, jsonString(value));
 }
 
 bool ClsJsonArray::emitToSb(StringBuffer& out) {

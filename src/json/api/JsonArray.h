@@ -1,6 +1,6 @@
 #pragma once
 
-#include "json/JsonHandle.h"
+#include "json/api/JsonItems.h"
 
 namespace quarvel {
 
@@ -10,16 +10,14 @@ class ClsJsonObject;
 class ClsStringBuilder;
 
 // A handle on a JSON array. A new one becomes an empty array of its own when something is added.
-class ClsJsonArray final : public ClsBase, public _clsJsonMixin {
+class ClsJsonArray final : public ClsJsonItems {
 public:
     bool toString(XString& out) override { return Emit(out); }
-    size_t getHeapSize() const override { return documentSize(); }
 
     bool get_EmitCompact() const { return m_emitCompact; }
     void put_EmitCompact(bool compact) { m_emitCompact = compact; }
     bool get_EmitCrlf() const { return m_emitCrlf; }
     void put_EmitCrlf(bool crlf) { m_emitCrlf = crlf; }
-    int get_Size() const;
 
     // An index that is not there adds at the end.
     bool AddArrayAt(int index);
@@ -32,38 +30,27 @@ public:
     bool AddStringAt(int index, const XString& value);
     bool AppendArrayItems(ClsJsonArray& array);
     Ref<ClsJsonArray> ArrayAt(int index);
-    bool BoolAt(int index);
     void Clear();
     bool DateAt(int index, ClsDateTime& date);
-    bool DeleteAt(int index);
     bool DtAt(int index, bool local, ClsDtObj& date);
     bool Emit(XString& out);
     bool EmitSb(ClsStringBuilder& out);
     int FindObject(const XString& name, const XString& value, bool caseSensitive);
     int FindString(const XString& value, bool caseSensitive);
-    int IntAt(int index);
-    bool IsNullAt(int index);
     bool Load(const XString& json);
     bool LoadSb(ClsStringBuilder& json);
     Ref<ClsJsonObject> ObjectAt(int index);
-    bool SetBoolAt(int index, bool value);
-    bool SetIntAt(int index, int value);
-    bool SetNullAt(int index);
     bool SetNumberAt(int index, const XString& number);
-    bool SetStringAt(int index, const XString& value);
-    bool StringAt(int index, XString& out);
-    bool Swap(int index1, int index2);
     int TypeAt(int index);
 
     // For other classes
     bool loadText(DataBuffer& text, LogBase& log);  // takes the text over
     bool emitToSb(StringBuffer& out);
-    bool textAt(int index, StringBuffer& out) const;
 
 private:
     void ensureArray();
     bool add(int index, JsonNode value);
-    bool set(int index, JsonNode value);
+    bool set(int index, JsonNode value) override;
 
     bool m_emitCompact = true;
     bool m_emitCrlf = true;

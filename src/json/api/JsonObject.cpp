@@ -20,12 +20,6 @@ void ClsJsonObject::checkCreateDoc() {
     if (wasNeverAttached()) newDocument();
 }
 
-int ClsJsonObject::get_Size() const {
-    CritSecExitor lock(*this);
-    Access object(*this);
-    return object ? object->size() : 0;
-}
-
 // Loading and emitting
 
 // Other handles on this object see its new content. One whose object was removed starts a document of its own, and
@@ -342,37 +336,6 @@ bool ClsJsonObject::copyObjectMembers(ClsJsonObject& source) {
     return true;
 }
 
-bool ClsJsonObject::memberValueText(int index, StringBuffer& out) const {
-    CritSecExitor lock(*this);
-    Access object(*this);
-    JsonNode* member = object ? object->childAt(index) : nullptr;
-    return member && member->appendText(out);
-}
-
-bool ClsJsonObject::BoolAt(int index) {
-    MethodFrame frame(*this, "BoolAt", MethodFrame::brief);
-    StringBuffer text;
-    return memberValueText(index, text) && text.equalsNoCase("true");
-}
-
-bool ClsJsonObject::IsNullAt(int index) {
-    MethodFrame frame(*this, "IsNullAt", MethodFrame::brief);
-    StringBuffer text;
-    return memberValueText(index, text) && text.equalsNoCase("null");
-}
-
-int ClsJsonObject::IntAt(int index) {
-    MethodFrame frame(*this, "IntAt", MethodFrame::brief);
-    StringBuffer text;
-    return memberValueText(index, text) ? text.intValue() : 0;
-}
-
-bool ClsJsonObject::StringAt(int index, XString& out) {
-    MethodFrame frame(*this, "StringAt", MethodFrame::brief);
-    StringBuffer text;
-    return memberValueText(index, text) && out.takeUtf8Sb(text);
-}
-
 bool ClsJsonObject::NameAt(int index, XString& out) {
     MethodFrame frame(*this, "NameAt", MethodFrame::brief);
     Access object(*this);
@@ -411,12 +374,6 @@ bool ClsJsonObject::deleteMember(TextView name) {
 bool ClsJsonObject::Delete(const XString& name) {
     MethodFrame frame(*this, "Delete", MethodFrame::brief);
     return deleteMember(name);
-}
-
-bool ClsJsonObject::DeleteAt(int index) {
-    MethodFrame frame(*this, "DeleteAt", MethodFrame::brief);
-    Access object(*this);
-    return object && object->removeAt(index);
 }
 
 bool ClsJsonObject::MoveMember(int fromIndex, int toIndex) {
@@ -461,41 +418,12 @@ bool ClsJsonObject::set(int index, JsonNode value) {
     return true;
 }
 
-bool ClsJsonObject::SetBoolAt(int index, bool value) {
-    MethodFrame frame(*this, "SetBoolAt", MethodFrame::brief);
-    return set(index, jsonBool(value));
-}
-
-bool ClsJsonObject::SetIntAt(int index, int value) {
-    MethodFrame frame(*this, "SetIntAt", MethodFrame::brief);
-    return set(index, jsonWord(std::to_string(value)));
-}
-
-bool ClsJsonObject::SetNullAt(int index) {
-    MethodFrame frame(*this, "SetNullAt", MethodFrame::brief);
-    return set(index, jsonWord("null"));
-}
-
 bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
     MethodFrame frame(*this, "SetNumberAt", MethodFrame::brief);
     std::string text(number.view());
     std::replace(text.begin(), text.end(), ',', '.');
     JsonNode value;
     return readJsonNumber(text, value, frame.log()) && set(index, std::move(value));
-}
-
-bool ClsJsonObject::SetStringAt(int index, const XString& value) {
-    MethodFrame frame(*this, "SetStringAt", MethodFrame::brief);
-    return set(index, jsonString(value));
-}
-
-bool ClsJsonObject::Swap(int index1, int index2) {
-    MethodFrame frame(*this, "Swap", MethodFrame::brief);
-    Access object(*this);
-    if (!object || !object->childAt(index1) || !object->childAt(index2)) return false;
-    object->forgetNames();
-    std::swap(*object->childAt(index1), *object->childAt(index2));
-    return true;
 }
 
 }  // namespace quarvel

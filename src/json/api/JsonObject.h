@@ -1,6 +1,6 @@
 #pragma once
 
-#include "json/JsonHandle.h"
+#include "json/api/JsonItems.h"
 #include "json/JsonPath.h"
 
 namespace quarvel {
@@ -18,10 +18,9 @@ class _qvHashMap;
 //
 // Members are reached by index, by name, or by path (Path.h), in front of which PathPrefix is put. The operations in
 // small letters are for other classes: they take no prefix, clear no log, and never open a file.
-class ClsJsonObject final : public ClsBase, public _clsJsonMixin {
+class ClsJsonObject final : public ClsJsonItems {
 public:
     bool toString(XString& out) override { return Emit(out); }
-    size_t getHeapSize() const override { return documentSize(); }
 
     // For other classes
     bool loadJsonDb(DataBuffer& text, LogBase& log);  // takes the text over
@@ -36,7 +35,7 @@ public:
     Ref<ClsJsonObject> objectAt(int index);
     Ref<ClsJsonArray> arrayAt(int index);
     int indexOfMember(TextView name) const;
-    bool memberValueText(int index, StringBuffer& out) const;
+    bool memberValueText(int index, StringBuffer& out) const { return textAt(index, out); }
     bool hasMember(TextView path, LogBase& log) const;
     bool boolOf(TextView path, LogBase& log) const;
     int intOf(TextView path, LogBase& log) const;
@@ -67,7 +66,6 @@ public:
     void put_LowerCaseNames(bool lower) { m_lowerCaseNames = lower; }
     void get_PathPrefix(XString& out) const { out.setFromUtf8(m_pathPrefix); }
     void put_PathPrefix(const XString& prefix) { setPathPrefix(prefix); }
-    int get_Size() const;
 
     // Loading and emitting
     bool Load(const XString& json);
@@ -112,23 +110,13 @@ public:
     bool AppendObjectCopy(const XString& name, ClsJsonObject& object);
     bool AppendString(const XString& name, const XString& value);
     bool AppendStringArray(const XString& name, ClsStringTable& values);
-    bool BoolAt(int index);
     bool Delete(const XString& name);
-    bool DeleteAt(int index);
     int IndexOf(const XString& name);
-    int IntAt(int index);
-    bool IsNullAt(int index);
     bool MoveMember(int fromIndex, int toIndex);
     bool NameAt(int index, XString& out);
     bool Rename(const XString& oldName, const XString& newName);
     bool RenameAt(int index, const XString& newName);
-    bool SetBoolAt(int index, bool value);
-    bool SetIntAt(int index, int value);
-    bool SetNullAt(int index);
     bool SetNumberAt(int index, const XString& number);
-    bool SetStringAt(int index, const XString& value);
-    bool StringAt(int index, XString& out);
-    bool Swap(int index1, int index2);
     int TypeAt(int index);
 
     // Values by path
@@ -176,7 +164,7 @@ private:
     bool addEmptyObject(int index, TextView name, LogBase& log);
     bool addCopy(int index, TextView name, const _clsJsonMixin& source, JsonNode::Kind kind);
     bool rename(int index, TextView newName);
-    bool set(int index, JsonNode value);
+    bool set(int index, JsonNode value) override;
     Ref<ClsJsonObject> handleOn(JsonNode* node) const;
     Ref<ClsJsonArray> arrayHandleOn(JsonNode* node) const;
     JsonNode* makeAt(const Access& access, TextView path, JsonPathEnd end, LogBase& log);

@@ -1,4 +1,4 @@
-#include "api/CsvGrid.h"
+#include "text/CsvGrid.h"
 
 #include <algorithm>
 
