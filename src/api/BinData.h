@@ -42,7 +42,7 @@ public:
     int GetInt2(int index, bool littleEndian) const { return int16_t(number(index, 2, littleEndian)); }
     int GetUInt2(int index, bool littleEndian) const { return int(number(index, 2, littleEndian)); }
     int GetInt4(int index, bool littleEndian) const { return int(number(index, 4, littleEndian)); }
-    int GetUInt4(int index, bool littleEndian) const { return GetInt4(index, littleEndian); }
+    int64_t GetUInt4(int index, bool littleEndian) const { return number(index, 4, littleEndian); }
     bool GetString(const XString& charset, XString& out);
     bool GetTextChunk(int startIndex, int count, const XString& charset, XString& out);
     bool LoadBinary(const DataBuffer& bytes);

@@ -2,6 +2,7 @@
 
 #include "api/StreamCall.h"
 #include "core/MethodFrame.h"
+#include "io/FileSys.h"
 
 // What a stream is linked to, and its runs.
 
@@ -160,12 +161,23 @@ bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& l
     return !leavesFile || openSinkFile(log);
 }
 
+// By whatever names or links: the sink would empty the file before it is read.
+bool ClsStream::copiesOntoItself() const {
+    return isNamed(m_sourceFileName) && isNamed(m_sinkFileName) &&
+           FileSys::isSameFile(copyOf(m_sourceFileName), copyOf(m_sinkFileName));
+}
+
 bool ClsStream::RunStream(ProgressEvent* progress) {
     const bool mayRun = beginRun();
     Call call(*this, "RunStream", progress, mayRun ? get_Length() : 0);
     if (!mayRun) {
         call.log().LogError("Stream is already running.");
         return false;
+    }
+    if (copiesOntoItself()) {
+        endRun();
+        call.log().LogError("The source and the sink are the same file.");
+        return call.finish(false);
     }
     call.monitor().progressInfo("stream", "starting");
     bool success = false;

@@ -132,6 +132,7 @@ private:
     bool drainsSink() const { return m_running || m_sinkIsOwn; }
     bool readsFromSink() const;
 
+    bool copiesOntoItself() const;
     bool openSinkFile(LogBase& log);
     bool writeText(const XString& text, const _qvIoParams& io, LogBase& log);
     bool pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log);

@@ -52,6 +52,13 @@ size_t numericReference(std::string_view text, char32_t& value) {
     if (error != std::errc() || number == 0 || number > 0x10FFFF) return 0;
     if (at < end && *at == ';') ++at;
     value = number;
+    // Older texts have two references for one character.
+    char32_t low = 0;
+    if ((number & ~0x3FFu) == 0xD800)
+        if (const size_t second = numericReference({at, size_t(end - at)}, low); second && (low & ~0x3FFu) == 0xDC00) {
+            value = 0x10000 + ((number & 0x3FF) << 10) + (low & 0x3FF);
+            at += second;
+        }
     return size_t(at - text.data());
 }
 
@@ -69,7 +76,7 @@ void decodeReferences(StringBuffer& text, Write write) {
     size_t done = 0;
     for (; at != npos; at = all.find('&', at)) {
         char32_t c = 0;
-        size_t length = numericReference(all.substr(at, 16), c);
+        size_t length = numericReference(all.substr(at, 64), c);
         if (length) {
             c = isSpacingMark(c) ? ' ' : c < 0x100 ? cp1252ToUnicode(uint8_t(c)) : c;
         } else if (size_t end = all.substr(at, 10).find(';'); end != npos) {

@@ -36,6 +36,7 @@ public:
     // An output other than the one before clears the failed flag. It stays the caller's.
     void setOutput(_qvOutput* output);
     bool putByte(uint8_t byte, const _qvIoParams& io, LogBase& log) {
+        if (m_held == sizeof m_block && !flush(io, log)) return false;
         m_block[m_held++] = byte;
         ++m_put;
         return m_held < sizeof m_block ? !m_failed : flush(io, log);

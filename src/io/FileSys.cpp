@@ -317,6 +317,12 @@ bool FileSys::deleteTree(TextView directory, LogBase& log) {
     return false;
 }
 
+bool FileSys::isSameFile(TextView a, TextView b) {
+    FileStatus first, second;
+    return platform::getStatus(a.view(), first) && platform::getStatus(b.view(), second) && first.isRegular() &&
+           first.isSameFile(second);
+}
+
 namespace {
 
 bool copyTo(TextView source, TextView target, bool onlyNew, LogBase& log) {

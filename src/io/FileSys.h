@@ -40,6 +40,8 @@ public:
     static bool setAttributesUtf8(TextView path, uint32_t attributes);
     static uint32_t getUnixPermissions(TextView path, bool& known);
     static bool setReadOnlyFromMode(TextView path, uint32_t mode);  // all but set-user-id and its like
+    // Whether two names lead to one file, which is there and is no device.
+    static bool isSameFile(TextView a, TextView b);
 
     // Sizes and times
     static uint64_t fileSize64(TextView path, LogBase& log, bool& ok);

@@ -58,7 +58,6 @@ bool rumReceiveUntilMatchDb(ReadUntilMatchSrc& source, TextView match, TextView 
         if (io.hasAnyError()) {
             if (log.isVerbose() && !out.isEmpty()) {
                 log.LogDataInt64("nReceived", int64_t(out.getSize()));
-                log.LogDataQP("receivedData", out.getData(), std::min<size_t>(out.getSize(), 2000));
             }
             return giveBack();
         }
@@ -93,6 +92,8 @@ bool rumReceiveN(ReadUntilMatchSrc& source, uint64_t count, DataBuffer& out, siz
         log.LogError("No buffer for reading N bytes.");
         return false;
     }
+    // A count that nobody can hold comes from a peer that lies.
+    if (count > SIZE_MAX / 2 - out.getSize()) return fail(log, "The number of bytes is too large.");
     const size_t wanted = out.getSize() + size_t(count);
     if (const size_t held = std::min<uint64_t>(ahead->getViewSize(), count)) {
         ahead->copyViewData(out, held);

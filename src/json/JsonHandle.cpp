@@ -33,7 +33,7 @@ bool _clsJsonMixin::copyTo(JsonNode& out) const {
 }
 
 bool readJsonNumber(TextView text, JsonNode& out, LogBase& log) {
-    if (isPlainJsonWord(text)) {
+    if (isPlainJsonWord(text) && text.view().find_first_not_of(" \t\r\n") != std::string_view::npos) {
         out.setScalar(JsonText::copy(text), false);
         return true;
     }

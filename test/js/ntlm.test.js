@@ -43,7 +43,7 @@ test('a server knows the users of curl by their passwords', async () => {
   const server = await startServer('s3cret', log);
   const url = `http://127.0.0.1:${server.address().port}/`;
   const get = async (password) =>
-    (await run('curl', ['-s', '-w', ' %{http_code}', '--ntlm', '-u', `HOME\\Zoe:${password}`, url])).stdout;
+    (await run('curl', ['-s', '-w', ' %{http_code}', '--ntlm', '-u', `HOME\\Zoe:${password}`, url], { env: { ...process.env, LD_PRELOAD: '' }, timeout: 20000 })).stdout;
   assert.strictEqual(await get('s3cret'), 'Hello Zoe 200');
   assert.strictEqual(await get('other'), ' 401');
   assert(!log.join().includes('s3cret'));

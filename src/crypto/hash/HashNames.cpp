@@ -93,12 +93,12 @@ int hashNameToIdLenient(TextView name) {
                                      {"sha3", sha3},
                                      {"sha256", sha256},
                                      {"sha512", HashId::sha512},
-                                     {"md5", HashId::md5},
-                                     {"md2", HashId::md2},
-                                     {"ripemd128", HashId::ripemd128},
+                                     {"ripemd128", HashId::ripemd128},  // whose names hold "md2" and its like
                                      {"ripemd160", HashId::ripemd160},
                                      {"ripemd256", HashId::ripemd256},
                                      {"ripemd320", HashId::ripemd320},
+                                     {"md5", HashId::md5},
+                                     {"md2", HashId::md2},
                                      {"md4", HashId::md4},
                                      {"gost", HashId::gost},
                                      {"blake2b", blake}};

@@ -29,10 +29,13 @@ public:
 
     Segments(Bytes jpeg, LogBase& log) : m_jpeg(jpeg), m_log(log) {}
 
+    static bool isJpeg(Bytes image) { return image.size() > 2 && image[0] == 0xFF && image[1] == startOfImage; }
+
     Step next() {
         size_t start = m_next;
         while (start < m_jpeg.size() && m_jpeg[start] != 0xFF) ++start;
         if (start > m_next) m_log.LogDataLong("skipCount", int64_t(start - m_next));
+        between = m_jpeg.subspan(m_next, start - m_next);
         if (start >= m_jpeg.size()) return fail(start > m_next ? "JPEG parse error 1c" : "JPEG parse error 1");
         size_t at = start;
         while (at < m_jpeg.size() && m_jpeg[at] == 0xFF) ++at;
@@ -65,7 +68,8 @@ public:
     }
 
     uint8_t marker = 0;
-    Bytes whole;  // with its marker; at the end, all that is left
+    Bytes between;  // the segment before and this one
+    Bytes whole;    // with its marker; at the end, all that is left
     Bytes data;
 
 private:
@@ -123,6 +127,11 @@ bool isCutOff(LogBase& log) {
 
 bool loadJpeg(Bytes jpeg, std::vector<std::string>& packets, LogBase& log) {
     LogContextExitor context(log, "loadJpeg");
+    if (!Segments::isJpeg(jpeg)) {
+        log.LogInfo("This is not a JPEG image.");
+        log.LogError("JPEG parse error 1c");
+        return false;
+    }
     for (Segments segment(jpeg, log);;) {
         switch (segment.next()) {
             case Segments::Step::failed:
@@ -161,6 +170,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
         Segments::Step step = segment.next();
         if (step == Segments::Step::failed || step == Segments::Step::tooSmall) return false;
         if (step == Segments::Step::truncated) return isCutOff(log);
+        out.append(segment.between);
         if (step == Segments::Step::end) break;
         App1 content;
         if (!parseXmpData(segment, content) || !content.isXmp()) {
