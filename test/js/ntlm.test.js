@@ -38,17 +38,19 @@ function startServer(password, log) {
   return new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(server)));
 }
 
-test('a server knows the users of curl by their passwords', async () => {
+test('a server knows the users of curl by their passwords', async (t) => {
   const log = [];
   const server = await startServer('s3cret', log);
+  t.after(() => {
+    server.close();
+    server.closeAllConnections();
+  });
   const url = `http://127.0.0.1:${server.address().port}/`;
   const get = async (password) =>
     (await run('curl', ['-s', '-w', ' %{http_code}', '--ntlm', '-u', `HOME\\Zoe:${password}`, url], { env: { ...process.env, LD_PRELOAD: '' }, timeout: 20000 })).stdout;
   assert.strictEqual(await get('s3cret'), 'Hello Zoe 200');
   assert.strictEqual(await get('other'), ' 401');
   assert(!log.join().includes('s3cret'));
-  server.close();
-  server.closeAllConnections();
 });
 
 test('settings are kept as documented', () => {
