@@ -76,7 +76,7 @@ int main() {
     std::printf("%-22s %8.0f MB/s\n", "adler32", 64 / seconds([&] { sum = adler32(1, data.data(), data.size()); }));
     for (auto [id, name] : digests)
         compare(
-            name, [&, id = id] { doHash(data.data(), data.size(), id, out); },
+            name, [&, id = id] { doHash(data.data(), data.size(), out, id); },
             "crypto.createHash('" + std::string(name) + "').update(data).digest()", 64);
 
     DataBuffer salt, key;
@@ -84,6 +84,6 @@ int main() {
     LogNull log;
     for (const char* name : {"sha1", "sha256", "sha512"})
         compare(("pbkdf2 600000 " + std::string(name)).c_str(),
-                [&] { pbkdf2Str("password", name, salt, 600'000, 32, key, log); },
+                [&] { pbkdf2Str("password", salt, key, name, 600'000, 32, log); },
                 "crypto.pbkdf2Sync('password', 'salt', 600000, 32, '" + std::string(name) + "')", 0);
 }

@@ -376,7 +376,7 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     log.LogDataLong("FromCodePage", m_from.codePage);
     log.LogDataLong("ToCodePage", m_to.codePage);
     bool known;
-    uint64_t size = FileSys::fileSize64(inPath, log, known);
+    uint64_t size = FileSys::fileSize64(inPath, known, log);
     if (!known) {
         log.LogError("Failed to get file size.");
         return false;

@@ -1,9 +1,9 @@
 #include "api/Charset.h"
 #include "core/MethodFrame.h"
 #include "io/FileSys.h"
-#include "text/HtmlHelp.h"
 #include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
+#include "text/HtmlHelp.h"
 
 // The members of Charset that know of HTML.
 
@@ -117,7 +117,7 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& html, DataBuffer& out) {
 bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outPath) {
     MethodFrame frame(*this, "HtmlEntityDecodeFile");
     _qvLogger& log = frame.log();
-    if (bool known; FileSys::fileSize64(inPath, log, known), !known) {
+    if (bool known; FileSys::fileSize64(inPath, known, log), !known) {
         log.LogError("Failed to get file size.");
         return frame.finish(false);
     }

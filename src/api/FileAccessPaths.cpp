@@ -38,8 +38,7 @@ bool ClsFileAccess::FileCopy(const XString& existing, const XString& path, bool 
     MethodFrame frame(*this, "FileCopy");
     frame.log().LogDataX("FromFile", existing);
     frame.log().LogDataX("ToFile", path);
-    return FileSys::copyFile(existing, path, failIfExists, frame.log()) ||
-           fail(frame.log(), "Failed to copy file");
+    return FileSys::copyFile(existing, path, failIfExists, frame.log()) || fail(frame.log(), "Failed to copy file");
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {
@@ -77,19 +76,19 @@ int ClsFileAccess::FileExists3(const XString& path) {
 uint32_t ClsFileAccess::FileSize(const XString& path) {
     MethodFrame frame(*this, "FileSize");
     bool known;
-    return FileSys::fileSize32(path, frame.log(), known);
+    return FileSys::fileSize32(path, known, frame.log());
 }
 
 int64_t ClsFileAccess::FileSize64(const XString& path) {
     MethodFrame frame(*this, "FileSize64");
     bool known;
-    return int64_t(FileSys::fileSize64(path, frame.log(), known));
+    return int64_t(FileSys::fileSize64(path, known, frame.log()));
 }
 
 bool ClsFileAccess::FileSizeStr(const XString& path, XString& out) {
     MethodFrame frame(*this, "FileSizeStr");
     bool known;
-    uint64_t size = FileSys::fileSize64(path, frame.log(), known);
+    uint64_t size = FileSys::fileSize64(path, known, frame.log());
     return known && out.appendInt64(int64_t(size));
 }
 

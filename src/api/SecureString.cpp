@@ -36,7 +36,7 @@ bool ClsSecureString::getSecData(DataBuffer& out, LogBase& log) {
 void ClsSecureString::updateHash(const DataBuffer& text) {
     m_hash.secureClear();
     if (!m_hashId) return;
-    doHashToDb(text.getData(), text.getSize(), m_hashId, m_hash);
+    doHashToDb(text.getData(), text.getSize(), m_hash, m_hashId);
     wipeStack();
 }
 

@@ -205,7 +205,7 @@ int FileSys::getFileType(TextView path, LogBase& log) {
     return status.isDirectory() ? directory : status.isRegular() ? file : otherType;
 }
 
-uint64_t FileSys::fileSize64(TextView path, LogBase& log, bool& ok) {
+uint64_t FileSys::fileSize64(TextView path, bool& ok, LogBase& log) {
     FileStatus status;
     ok = platform::getStatus(path.view(), status);
     // A directory has no size, nor has a link that leads nowhere.
@@ -217,8 +217,8 @@ uint64_t FileSys::fileSize64(TextView path, LogBase& log, bool& ok) {
     return ok ? status.size : 0;
 }
 
-uint32_t FileSys::fileSize32(TextView path, LogBase& log, bool& ok) {
-    uint64_t size = fileSize64(path, log, ok);
+uint32_t FileSys::fileSize32(TextView path, bool& ok, LogBase& log) {
+    uint64_t size = fileSize64(path, ok, log);
     ok = ok && size < UINT32_MAX;
     return ok ? uint32_t(size) : 0;
 }

@@ -44,9 +44,9 @@ public:
     static bool isSameFile(TextView a, TextView b);
 
     // Sizes and times
-    static uint64_t fileSize64(TextView path, LogBase& log, bool& ok);
-    static uint64_t fileSizeUtf8_64(TextView path, LogBase& log, bool& ok) { return fileSize64(path, log, ok); }
-    static uint32_t fileSize32(TextView path, LogBase& log, bool& ok);  // not ok from 4 GB on
+    static uint64_t fileSize64(TextView path, bool& ok, LogBase& log);
+    static uint64_t fileSizeUtf8_64(TextView path, bool& ok, LogBase& log) { return fileSize64(path, ok, log); }
+    static uint32_t fileSize32(TextView path, bool& ok, LogBase& log);  // not ok from 4 GB on
     static bool getCreateTimeUtf8(TextView path, FileTime64& out, LogBase& log);
     static bool getLastAccessTimeUtf8(TextView path, FileTime64& out, LogBase& log);
     static bool getLastModTimeUtf8(TextView path, FileTime64& out, LogBase& log);

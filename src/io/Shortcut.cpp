@@ -11,7 +11,7 @@ bool Shortcut::load(TextView path, LogBase& log) {
     if (!isShortcutName(file)) file.append(".lnk");
     bool known;
     DataBuffer data;
-    return FileSys::fileSize64(file, log, known) <= 100000 && known && data.loadFileUtf8(file, log) &&
+    return FileSys::fileSize64(file, known, log) <= 100000 && known && data.loadFileUtf8(file, log) &&
            read(data.bytes(), log);
 }
 

@@ -75,7 +75,7 @@ bool XString::writeFileIfModified(TextView path, TextView charset, bool withBom)
     DataBuffer data, present;
     if (!convertForFile(*this, charset, withBom, data, log)) return false;
     bool known;
-    if (FileSys::fileSize64(path, log, known) == data.getSize() && known && present.loadFileUtf8(path, log) &&
+    if (FileSys::fileSize64(path, known, log) == data.getSize() && known && present.loadFileUtf8(path, log) &&
         present.equals(data))
         return true;
     return FileSys::writeFileDb(path, data, log);

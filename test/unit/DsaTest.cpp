@@ -31,7 +31,7 @@ const dsa_key& key() {
 
 DataBuffer hashOf(TextView text, int hashId) {
     DataBuffer out;
-    doHashToDb(text.data(), text.size(), hashId, out);
+    doHashToDb(text.data(), text.size(), out, hashId);
     return out;
 }
 

@@ -52,7 +52,7 @@ struct Repeating final : _qvPrng {
 
 DataBuffer hashOf(const char* text, int hashId) {
     DataBuffer out;
-    doHashToDb(text, std::strlen(text), hashId, out);
+    doHashToDb(text, std::strlen(text), out, hashId);
     return out;
 }
 

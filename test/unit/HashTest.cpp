@@ -195,12 +195,12 @@ TEST(Hash, TreeHash) {
     LogNull log;
     DataBuffer copy;
     _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(data.data()), data.size()});
-    ASSERT_TRUE(_qvSha2::sha256TreeHashSource(source, tree, nullptr, log, &copy));
+    ASSERT_TRUE(_qvSha2::sha256TreeHashSource(source, tree, &copy, nullptr, log));
     EXPECT_EQ(hex(tree, 32), hex(expected, 32));
     EXPECT_EQ(copy.text(), data);
 
     _qvMemoryDataSource empty;
-    EXPECT_FALSE(_qvSha2::sha256TreeHashSource(empty, tree, nullptr, log));
+    EXPECT_FALSE(_qvSha2::sha256TreeHashSource(empty, tree, nullptr, nullptr, log));
     EXPECT_FALSE(_qvSha2::sha256TreeCombine(parts, 48, tree));
     _qvSha2::sha256Bytes("x", 1, expected);
     EXPECT_TRUE(_qvSha2::sha256TreeHash("x", 1, tree));
@@ -280,18 +280,18 @@ TEST(Hash, DigestsByNumber) {
     LogNull log;
     for (auto [id, digest] : expected) {
         DataBuffer direct, fromSource, copy;
-        doHashToDb("abc", 3, id, direct);
+        doHashToDb("abc", 3, direct, id);
         EXPECT_EQ(hex(direct.getData(), direct.getSize()), digest);
         _qvBufferSet set;
         set.add("a", 1);
         set.add("", 0);
         set.add("bc", 2);
         uint8_t pieces[Digest::maxDigestSize];
-        doHashBufferSet(set, id, pieces);
+        doHashBufferSet(set, pieces, id);
         EXPECT_EQ(hex(pieces, hashLen(id)), digest);
         _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>("abc"), 3});
         const bool refused = id == HashId::haval || id == HashId::blake2b256;
-        EXPECT_EQ(hashDataSource(source, id, &copy, fromSource, nullptr, log), !refused);
+        EXPECT_EQ(hashDataSource(source, fromSource, &copy, id, nullptr, log), !refused);
         EXPECT_EQ(hex(fromSource.getData(), fromSource.getSize()), refused ? "" : digest);
         EXPECT_EQ(copy.getSize(), refused ? 0U : 3U);
     }
@@ -305,7 +305,7 @@ TEST(Hash, AbortsWithAMessage) {
     Errors log;
     DataBuffer out;
     _qvMemoryDataSource source(message().bytes());
-    EXPECT_FALSE(hashDataSource(source, HashId::md5, nullptr, out, &monitor, log));
+    EXPECT_FALSE(hashDataSource(source, out, nullptr, HashId::md5, &monitor, log));
     EXPECT_EQ(log.text, "Digest MD5 aborted by application\n");
     EXPECT_TRUE(out.isEmpty());
 }
@@ -374,14 +374,14 @@ TEST(Hash, KeysFromPasswords) {
     for (const auto& test : cases) {
         DataBuffer salt;
         salt.appendStr(test.salt);
-        ASSERT_TRUE(pbkdf2Str(test.password, test.hash, salt, test.rounds, test.length, key, log));
+        ASSERT_TRUE(pbkdf2Str(test.password, salt, key, test.hash, test.rounds, test.length, log));
         EXPECT_EQ(hex(key.getData(), key.getSize()), test.expected) << test.hash;
     }
 
     // No more than the digest has; no rounds are one.
-    Pbkdf1("pass", "md5", DataBuffer(), 0, 20, key);
+    Pbkdf1("pass", DataBuffer(), key, "md5", 0, 20);
     EXPECT_EQ(hex(key.getData(), key.getSize()), "1a1dc91c907325c69271ddf0c944bc72");
-    Pbkdf1("pass", "md5", DataBuffer(), 2, 8, key);
+    Pbkdf1("pass", DataBuffer(), key, "md5", 2, 8);
     EXPECT_EQ(hex(key.getData(), key.getSize()), "656c4377bae52c3c");
 
     md5KeyMaterialFromCStr("secret", key);

@@ -31,7 +31,7 @@ std::string hex(const DataBuffer& bytes) {
 
 DataBuffer digest(int hashId, TextView message) {
     DataBuffer out;
-    doHashToDb(message.data(), message.size(), hashId, out);
+    doHashToDb(message.data(), message.size(), out, hashId);
     return out;
 }
 

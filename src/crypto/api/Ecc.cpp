@@ -22,7 +22,7 @@ Ref<ClsPrivateKey> finishKey(const _qvPublicKey& key, bool made, MethodFrame& fr
 DataBuffer digestOf(ClsBinData& data, const XString& hashName) {
     CritSecExitor lock(data);
     DataBuffer out;
-    doHashToDb(data.data().getData(), data.data().getSize(), hashNameToIdLenient(hashName), out);
+    doHashToDb(data.data().getData(), data.data().getSize(), out, hashNameToIdLenient(hashName));
     return out;
 }
 

@@ -22,7 +22,7 @@ bool ClsRsa::signData(const XString& hashName, const DataBuffer& data, DataBuffe
     if (hashId == HashId::none)
         hash.append(data.bytes());
     else
-        doHashToDb(data.getData(), data.getSize(), hashId, hash);
+        doHashToDb(data.getData(), data.getSize(), hash, hashId);
     return signHash(hash, hashId, out, log);
 }
 

@@ -24,7 +24,7 @@ bool run(bool encrypting, _qvCrypt& cipher, _qvSymSettings& settings, const Data
 bool pbes1(bool encrypting, TextView password, TextView hashName, int cipherId, const DataBuffer& salt, int rounds,
            const DataBuffer& in, DataBuffer& out, LogBase& log) {
     DataBuffer derived;
-    Pbkdf1(password, hashName, salt, rounds, 16, derived);
+    Pbkdf1(password, salt, derived, hashName, rounds, 16);
     if (cipherId != CipherId::des && cipherId != CipherId::rc2) {
         log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
         cipherId = CipherId::rc2;
@@ -48,7 +48,7 @@ bool pbes2(bool encrypting, TextView password, TextView hashName, int cipherId, 
            int rc2EffectiveKeyLength, const DataBuffer& salt, int rounds, const DataBuffer& iv, const DataBuffer& in,
            DataBuffer& out, LogBase& log) {
     _qvSymSettings settings;
-    pbkdf2Str(password, hashName, salt, rounds, size_t(std::max(keyLength, 0) / 8), settings.key, log);
+    pbkdf2Str(password, salt, settings.key, hashName, rounds, size_t(std::max(keyLength, 0) / 8), log);
     if (cipherId == aesKeyWrapCipher) {
         DataBuffer result;
         const bool ok =
@@ -71,30 +71,30 @@ bool pbes2(bool encrypting, TextView password, TextView hashName, int cipherId, 
 
 }  // namespace
 
-bool Pbes1Encrypt(TextView password, TextView hashName, int cipherId, const DataBuffer& salt, int rounds,
-                  const DataBuffer& in, DataBuffer& out, LogBase& log) {
+bool Pbes1Encrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  const DataBuffer& salt, int rounds, LogBase& log) {
     return pbes1(true, password, hashName, cipherId, salt, rounds, in, out, log);
 }
 
-bool Pbes1Decrypt(TextView password, TextView hashName, int cipherId, int /*keyLength*/, const DataBuffer& salt,
-                  int rounds, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+bool Pbes1Decrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int /*keyLength*/, const DataBuffer& salt, int rounds, LogBase& log) {
     return pbes1(false, password, hashName, cipherId, salt, rounds, in, out, log);
 }
 
-bool Pbes2Encrypt(TextView password, TextView hashName, int cipherId, int keyLength, int rc2EffectiveKeyLength,
-                  const DataBuffer& salt, int rounds, const DataBuffer& iv, const DataBuffer& in, DataBuffer& out,
+bool Pbes2Encrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int keyLength, int rc2EffectiveKeyLength, const DataBuffer& salt, int rounds, const DataBuffer& iv,
                   LogBase& log) {
     return pbes2(true, password, hashName, cipherId, keyLength, rc2EffectiveKeyLength, salt, rounds, iv, in, out, log);
 }
 
-bool Pbes2Decrypt(TextView password, TextView hashName, int cipherId, int keyLength, int rc2EffectiveKeyLength,
-                  const DataBuffer& salt, int rounds, const DataBuffer& iv, const DataBuffer& in, DataBuffer& out,
+bool Pbes2Decrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int keyLength, int rc2EffectiveKeyLength, const DataBuffer& salt, int rounds, const DataBuffer& iv,
                   LogBase& log) {
     return pbes2(false, password, hashName, cipherId, keyLength, rc2EffectiveKeyLength, salt, rounds, iv, in, out, log);
 }
 
-bool PBEWithMD5AndTripleDES_decrypt(bool encrypting, TextView password, const DataBuffer& salt, int rounds,
-                                    const DataBuffer& in, DataBuffer& out, LogBase& log) {
+bool PBEWithMD5AndTripleDES_decrypt(const DataBuffer& in, DataBuffer& out, bool encrypting, TextView password,
+                                    const DataBuffer& salt, int rounds, LogBase& log) {
     LogContextExitor context(log, "PBEWithMD5AndTripleDES_decrypt");
     const char* wrong = salt.getSize() != 8 ? "Salt must be 8 bytes."
                         : rounds < 1        ? "The iteration count must be at least 1."

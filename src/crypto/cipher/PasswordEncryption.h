@@ -11,22 +11,22 @@ class LogBase;
 // ciphers by number (CipherId), key lengths in bits.
 
 // PBES1 of RFC 8018, with DES or RC2. The key length says nothing: the cipher has its own.
-bool Pbes1Encrypt(TextView password, TextView hashName, int cipherId, const DataBuffer& salt, int rounds,
-                  const DataBuffer& in, DataBuffer& out, LogBase& log);
-bool Pbes1Decrypt(TextView password, TextView hashName, int cipherId, int keyLength, const DataBuffer& salt, int rounds,
-                  const DataBuffer& in, DataBuffer& out, LogBase& log);
+bool Pbes1Encrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  const DataBuffer& salt, int rounds, LogBase& log);
+bool Pbes1Decrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int keyLength, const DataBuffer& salt, int rounds, LogBase& log);
 
 // PBES2 of RFC 8018. The cipher 333 is the AES key wrap, which has no IV.
 constexpr int aesKeyWrapCipher = 333;
-bool Pbes2Encrypt(TextView password, TextView hashName, int cipherId, int keyLength, int rc2EffectiveKeyLength,
-                  const DataBuffer& salt, int rounds, const DataBuffer& iv, const DataBuffer& in, DataBuffer& out,
+bool Pbes2Encrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int keyLength, int rc2EffectiveKeyLength, const DataBuffer& salt, int rounds, const DataBuffer& iv,
                   LogBase& log);
-bool Pbes2Decrypt(TextView password, TextView hashName, int cipherId, int keyLength, int rc2EffectiveKeyLength,
-                  const DataBuffer& salt, int rounds, const DataBuffer& iv, const DataBuffer& in, DataBuffer& out,
+bool Pbes2Decrypt(const DataBuffer& in, DataBuffer& out, TextView password, TextView hashName, int cipherId,
+                  int keyLength, int rc2EffectiveKeyLength, const DataBuffer& salt, int rounds, const DataBuffer& iv,
                   LogBase& log);
 
 // What Java's key stores use. It encrypts, too, when asked.
-bool PBEWithMD5AndTripleDES_decrypt(bool encrypting, TextView password, const DataBuffer& salt, int rounds,
-                                    const DataBuffer& in, DataBuffer& out, LogBase& log);
+bool PBEWithMD5AndTripleDES_decrypt(const DataBuffer& in, DataBuffer& out, bool encrypting, TextView password,
+                                    const DataBuffer& salt, int rounds, LogBase& log);
 
 }  // namespace quarvel

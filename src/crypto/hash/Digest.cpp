@@ -26,8 +26,8 @@ void Digest::digestBufferSet(const _qvBufferSet& set, uint8_t* out) {
     final(out);
 }
 
-bool Digest::digestSource(_qvDataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out,
-                          DataBuffer* copy) {
+bool Digest::digestSource(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                          LogBase& log) {
     if (!out) return false;
     initialize();
     std::vector<uint8_t> buffer(20'000);

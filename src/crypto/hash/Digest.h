@@ -42,7 +42,7 @@ public:
     void digestString(const StringBuffer& text, uint8_t* out);
     void digestBufferSet(const _qvBufferSet& set, uint8_t* out);
     // Everything that a source delivers. The copy, if there is one, receives the bytes as well.
-    bool digestSource(_qvDataSource& source, ProgressMonitor* monitor, LogBase& log, uint8_t* out, DataBuffer* copy);
+    bool digestSource(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor, LogBase& log);
 
 protected:
     Digest() = default;

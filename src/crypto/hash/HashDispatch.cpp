@@ -35,23 +35,23 @@ void digestInto(int hashId, uint8_t* out, Work work) {
 
 }  // namespace
 
-void doHashBufferSet(const _qvBufferSet& set, int hashId, uint8_t* out) {
+void doHashBufferSet(const _qvBufferSet& set, uint8_t* out, int hashId) {
     digestInto(hashId, out, [&](Digest& digest, uint8_t* whole) { digest.digestBufferSet(set, whole); });
 }
 
-void doHash(const void* data, size_t size, int hashId, uint8_t* out) {
+void doHash(const void* data, size_t size, uint8_t* out, int hashId) {
     digestInto(hashId, out, [&](Digest& digest, uint8_t* whole) { digest.digestBytes(data, size, whole); });
 }
 
-void doHashToDb(const void* data, size_t size, int hashId, DataBuffer& out) {
+void doHashToDb(const void* data, size_t size, DataBuffer& out, int hashId) {
     // Not straight into the buffer, which may be the message.
     uint8_t digest[Digest::maxDigestSize];
-    doHash(data, size, hashId, digest);
+    doHash(data, size, digest, hashId);
     out.append(digest, hashLen(hashId));
     wipeMemory(digest, sizeof digest);
 }
 
-bool hashDataSource(_qvDataSource& source, int hashId, DataBuffer* copy, DataBuffer& out, ProgressMonitor* monitor,
+bool hashDataSource(_qvDataSource& source, DataBuffer& out, DataBuffer* copy, int hashId, ProgressMonitor* monitor,
                     LogBase& log) {
     if (!canHashSource(hashId)) {
         log.LogError("Invalid hash algorithm ID for hashing data source");
@@ -60,8 +60,8 @@ bool hashDataSource(_qvDataSource& source, int hashId, DataBuffer* copy, DataBuf
     }
     uint8_t digest[Digest::maxDigestSize];
     const bool ok = hashId == HashId::sha256TreeHash
-                        ? _qvSha2::sha256TreeHashSource(source, digest, monitor, log, copy)
-                        : createDigest(hashId)->digestSource(source, monitor, log, digest, copy);
+                        ? _qvSha2::sha256TreeHashSource(source, digest, copy, monitor, log)
+                        : createDigest(hashId)->digestSource(source, digest, copy, monitor, log);
     return ok && out.append(digest, hashLen(hashId));
 }
 

@@ -7,7 +7,7 @@ namespace quarvel {
 bool LogBase::LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count) {
     DataBuffer digest;
     StringBuffer text;
-    doHashToDb(bytes, count, hashNameToIdLenient(hash), digest);
+    doHashToDb(bytes, count, digest, hashNameToIdLenient(hash));
     digest.encodeDB(encoding, text);
     return LogDataSb(tag, text);
 }

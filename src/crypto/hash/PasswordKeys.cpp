@@ -20,15 +20,15 @@ DataBuffer borrowed(TextView text) {
 
 }  // namespace
 
-bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-            DataBuffer& out) {
+bool Pbkdf1(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+            size_t keyLength) {
     const int hashId = hashNameToIdLenient(hashName);
     uint8_t value[Digest::maxDigestSize];
     _qvBufferSet message;
     message.add(password.data(), password.size());
     message.add(salt.bytes());
-    doHashBufferSet(message, hashId, value);
-    for (int round = 1; round < rounds; ++round) doHash(value, hashLen(hashId), hashId, value);
+    doHashBufferSet(message, value, hashId);
+    for (int round = 1; round < rounds; ++round) doHash(value, hashLen(hashId), value, hashId);
     out.setSecure(true);
     out.clear();
     out.append(value, std::min(keyLength, hashLen(hashId)));
@@ -37,8 +37,8 @@ bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int ro
     return true;
 }
 
-bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-            DataBuffer& out, LogBase& log) {
+bool Pbkdf2(const DataBuffer& password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+            size_t keyLength, LogBase& log) {
     LogContextExitor context(log, "Pbkdf2");
     const int hashId = hashNameToIdLenient(hashName);
     const size_t length = hashLen(hashId);
@@ -68,9 +68,9 @@ bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& sal
     return true;
 }
 
-bool pbkdf2Str(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-               DataBuffer& out, LogBase& log) {
-    return Pbkdf2(borrowed(password), hashName, salt, rounds, keyLength, out, log);
+bool pbkdf2Str(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+               size_t keyLength, LogBase& log) {
+    return Pbkdf2(borrowed(password), salt, out, hashName, rounds, keyLength, log);
 }
 
 void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {

@@ -15,12 +15,12 @@ class _qvCharset;
 
 // RFC 8018. The digest is given by name; one that is not known means SHA-1. No rounds mean one. PBKDF1 gives no more
 // bytes than its digest has.
-bool Pbkdf1(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-            DataBuffer& out);
-bool Pbkdf2(const DataBuffer& password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-            DataBuffer& out, LogBase& log);
-bool pbkdf2Str(TextView password, TextView hashName, const DataBuffer& salt, int rounds, size_t keyLength,
-               DataBuffer& out, LogBase& log);
+bool Pbkdf1(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+            size_t keyLength);
+bool Pbkdf2(const DataBuffer& password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+            size_t keyLength, LogBase& log);
+bool pbkdf2Str(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
+               size_t keyLength, LogBase& log);
 
 // 32 bytes: the MD5 of the secret, then that of its base64 text. Quick to compute, and so quick to try out: for data
 // that others keep in this form already.

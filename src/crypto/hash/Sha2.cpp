@@ -87,17 +87,17 @@ bool _qvSha2::sha384BufferSet(const _qvBufferSet& set, uint8_t* out) {
 bool _qvSha2::sha512BufferSet(const _qvBufferSet& set, uint8_t* out) {
     return withPlaceFor(out, [&] { Sha512(512).digestBufferSet(set, out); });
 }
-bool _qvSha2::sha256Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                           DataBuffer* copy) {
-    return Sha256().digestSource(source, monitor, log, out, copy);
+bool _qvSha2::sha256Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                           LogBase& log) {
+    return Sha256().digestSource(source, out, copy, monitor, log);
 }
-bool _qvSha2::sha384Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                           DataBuffer* copy) {
-    return Sha512(384).digestSource(source, monitor, log, out, copy);
+bool _qvSha2::sha384Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                           LogBase& log) {
+    return Sha512(384).digestSource(source, out, copy, monitor, log);
 }
-bool _qvSha2::sha512Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                           DataBuffer* copy) {
-    return Sha512(512).digestSource(source, monitor, log, out, copy);
+bool _qvSha2::sha512Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                           LogBase& log) {
+    return Sha512(512).digestSource(source, out, copy, monitor, log);
 }
 
 }  // namespace quarvel

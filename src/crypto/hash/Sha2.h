@@ -58,19 +58,19 @@ public:
     static bool sha256BufferSet(const _qvBufferSet& set, uint8_t* out);
     static bool sha384BufferSet(const _qvBufferSet& set, uint8_t* out);
     static bool sha512BufferSet(const _qvBufferSet& set, uint8_t* out);
-    static bool sha256Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                             DataBuffer* copy = nullptr);
-    static bool sha384Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                             DataBuffer* copy = nullptr);
-    static bool sha512Source(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                             DataBuffer* copy = nullptr);
+    static bool sha256Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                             LogBase& log);
+    static bool sha384Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                             LogBase& log);
+    static bool sha512Source(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                             LogBase& log);
 
     // The SHA-256 tree hash (TreeHash.h), or its upper part alone, from a row of digests. False also for an empty
     // source and for what is no row of digests.
     static bool sha256TreeHash(const void* data, size_t size, uint8_t* out);
     static bool sha256TreeCombine(const void* digests, size_t size, uint8_t* out);
-    static bool sha256TreeHashSource(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                                     DataBuffer* copy = nullptr);
+    static bool sha256TreeHashSource(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                                     LogBase& log);
 
 protected:
     void absorb(Bytes bytes) override { digest().update(bytes); }

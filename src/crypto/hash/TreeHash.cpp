@@ -61,10 +61,10 @@ bool _qvSha2::sha256TreeCombine(const void* digests, size_t size, uint8_t* out) 
     return true;
 }
 
-bool _qvSha2::sha256TreeHashSource(_qvDataSource& source, uint8_t* out, ProgressMonitor* monitor, LogBase& log,
-                                   DataBuffer* copy) {
+bool _qvSha2::sha256TreeHashSource(_qvDataSource& source, uint8_t* out, DataBuffer* copy, ProgressMonitor* monitor,
+                                   LogBase& log) {
     const uint64_t before = source.getByteCount();
-    return Sha256Tree().digestSource(source, monitor, log, out, copy) && source.getByteCount() > before;
+    return Sha256Tree().digestSource(source, out, copy, monitor, log) && source.getByteCount() > before;
 }
 
 }  // namespace quarvel

@@ -38,7 +38,7 @@ bool setOpenSshPassword(TextView password, std::span<const uint8_t> iv, DataBuff
         input.appendDb(key);
         input.appendStr(password);
         input.append(iv.first(saltSize));
-        doHashToDb(input.getData(), input.getSize(), HashId::md5, key);
+        doHashToDb(input.getData(), input.getSize(), key, HashId::md5);
     }
     return true;
 }

@@ -134,9 +134,9 @@ bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password,
     if (isPkcs12) return openPkcs12(sealed, password, out, how, log);
 
     const int rounds = int(how.rounds);
-    const bool ok = scheme ? Pbes1Decrypt(password, scheme->hashName, scheme->cipherId, scheme->keyBits, how.salt,
-                                          rounds, sealed.data, out, log)
-                           : PBEWithMD5AndTripleDES_decrypt(false, password, how.salt, rounds, sealed.data, out, log);
+    const bool ok = scheme ? Pbes1Decrypt(sealed.data, out, password, scheme->hashName, scheme->cipherId,
+                                          scheme->keyBits, how.salt, rounds, log)
+                           : PBEWithMD5AndTripleDES_decrypt(sealed.data, out, false, password, how.salt, rounds, log);
     return ok && (isDecrypted(sealed.data, out, true) || fail(log, "Password may be incorrect."));
 }
 
@@ -205,8 +205,8 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
         if (filledUp && how.salt.getSize() < 8) salt.appendCharN(0, 8 - how.salt.getSize());
         if (!filledUp && how.salt.getSize() >= 8) break;
         salt.appendDb(how.salt);
-        if (Pbes2Decrypt(password, prf->hashName, cipher->cipherId, int(keySize) * 8, int(how.rc2Bits), salt,
-                         int(how.rounds), how.iv, sealed.data, out, log) &&
+        if (Pbes2Decrypt(sealed.data, out, password, prf->hashName, cipher->cipherId, int(keySize) * 8,
+                         int(how.rc2Bits), salt, int(how.rounds), how.iv, log) &&
             isDecrypted(sealed.data, out, true))
             return true;
     }
@@ -328,8 +328,8 @@ bool encapsulatePbes2(const DataBuffer& pkcs8, TextView password, DataBuffer& ou
         log.LogDataUint32("iterationCount", parameters.rounds);
     }
     DataBuffer encrypted, der;
-    bool ok = Pbes2Encrypt(password, "sha1", how.cipherId, how.keyBits, parameters.rc2EffectiveBits, parameters.salt,
-                           int(parameters.rounds), parameters.iv, pkcs8, encrypted, log);
+    bool ok = Pbes2Encrypt(pkcs8, encrypted, password, "sha1", how.cipherId, how.keyBits, parameters.rc2EffectiveBits,
+                           parameters.salt, int(parameters.rounds), parameters.iv, log);
     if (ok) {
         auto values = Asn1::newSequence();
         values->appendPart(keyDerivationAsn(parameters));

@@ -116,7 +116,7 @@ bool getWrappingKey(const Header& header, Bytes key, DataBuffer& out, LogBase& l
     }
     SecretBytes password;
     password.append(key);
-    return Pbkdf2(password, wrap.hash, salt, rounds, wrap.keySize, out, log);
+    return Pbkdf2(password, salt, out, wrap.hash, rounds, wrap.keySize, log);
 }
 
 bool wrapKey(Header& header, Bytes key, const DataBuffer& contentKey, DataBuffer& out, LogBase& log) {

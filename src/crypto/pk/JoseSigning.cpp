@@ -84,7 +84,7 @@ bool sign(const SigningAlgorithm& algorithm, const JoseKey& key, const StringBuf
     if (algorithm.scheme == Scheme::ed25519) return fail(log, "Tokens are not signed with EdDSA, only checked.");
     if (!key.key->isPrivateKey()) return fail(log, "Signing needs a private key.");
     DataBuffer hash;
-    doHashToDb(text.getString(), text.getSize(), algorithm.hashId, hash);
+    doHashToDb(text.getString(), text.getSize(), hash, algorithm.hashId);
     if (algorithm.scheme == Scheme::rsa)
         return Rsa2::padAndSignHash(hash.bytes(), *key.key->rsaKey(), RsaHalf::privateKey, signature,
                                     {.hashId = algorithm.hashId}, log);
@@ -104,7 +104,7 @@ bool check(const SigningAlgorithm& algorithm, const JoseKey& key, std::string_vi
     if (algorithm.scheme == Scheme::ed25519)
         return ed25519Verify(signature.bytes(), bytesOf(text), key.key->ed25519Key()->publicKey.bytes());
     DataBuffer hash;
-    doHashToDb(text.data(), text.size(), algorithm.hashId, hash);
+    doHashToDb(text.data(), text.size(), hash, algorithm.hashId);
     if (algorithm.scheme == Scheme::rsa) {
         bool unused = false;
         return Rsa2::verifyHashReportOnly(signature.bytes(), hash.bytes(), *key.key->rsaKey(), RsaHalf::publicKey,

@@ -207,7 +207,7 @@ bool _qvPublicKey::verifyTls13Signature(int padding, int hashId, Bytes content, 
                                         LogBase& log) const {
     valid = false;
     DataBuffer hash;
-    doHashToDb(content.data(), content.size(), hashId, hash);
+    doHashToDb(content.data(), content.size(), hash, hashId);
     if (isEcc()) return eccKey()->eccVerifyHash(signature, hash.bytes(), valid, log);
     if (!isRsa()) return fail(log, "Need to support non-RSA/EC keys...");
     if (padding == RsaPadding::pss) {

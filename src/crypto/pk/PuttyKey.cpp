@@ -164,14 +164,14 @@ struct PuttySecrets {
             SecretBytes input;
             input.appendUint32BE(i);
             input.appendStr(password);
-            doHashToDb(input.getData(), input.getSize(), HashId::sha1, key);
+            doHashToDb(input.getData(), input.getSize(), key, HashId::sha1);
         }
         key.shorten(key.getSize() - version2KeySize);
         iv.append(zeroIv);
         SecretBytes input;
         input.appendStr("putty-private-key-file-mac-key");
         if (isEncrypted) input.appendStr(password);
-        doHashToDb(input.getData(), input.getSize(), HashId::sha1, macKey);
+        doHashToDb(input.getData(), input.getSize(), macKey, HashId::sha1);
     }
 
     bool deriveVersion3(TextView password, const PuttyFile& file, LogBase& log) {
@@ -296,7 +296,7 @@ bool writePuttyKey(const _qvPublicKey& key, TextView password, const XString& co
         file.privateBlob.appendDb(plain);
     } else {
         SecretBytes padding;
-        doHashToDb(plain.getData(), plain.getSize(), HashId::sha1, padding);
+        doHashToDb(plain.getData(), plain.getSize(), padding, HashId::sha1);
         plain.append(padding.getData(), (blockSize - plain.getSize() % blockSize) % blockSize);
         if (!KeyFileCipher{CipherId::aes, CipherMode::cbc, secrets.key.bytes(), secrets.iv.bytes()}.encrypt(
                 plain, file.privateBlob, log))

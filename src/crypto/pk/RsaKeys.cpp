@@ -157,7 +157,7 @@ bool Rsa2::rsaSshFingerprint(const rsa_key& key, StringBuffer& out) {
     appendSshMpint(key.e, blob);
     appendSshMpint(key.n, blob);
     uint8_t digest[16];
-    doHash(blob.getData(), blob.getSize(), HashId::md5, digest);
+    doHash(blob.getData(), blob.getSize(), digest, HashId::md5);
     out.setString("ssh-rsa ");
     out.appendInt(key.getModulusBitLen());
     out.appendChar(' ');

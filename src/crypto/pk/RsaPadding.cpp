@@ -34,7 +34,7 @@ void pssHash(std::span<const uint8_t> hash, int hashId, std::span<const uint8_t>
     message.appendCharN(0, 8);
     message.append(hash);
     message.append(salt);
-    doHashToDb(message.getData(), message.getSize(), hashId, out);
+    doHashToDb(message.getData(), message.getSize(), out, hashId);
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ bool mgf1(std::span<const uint8_t> seed, size_t maskLen, int hashId, DataBuffer&
     for (uint32_t counter = 0; out.getSize() < maskLen; ++counter) {
         input.setDataSize(seed.size());
         input.appendUint32BE(counter);
-        doHashToDb(input.getData(), input.getSize(), hashId, out);
+        doHashToDb(input.getData(), input.getSize(), out, hashId);
     }
     out.setDataSize(maskLen);
     return true;
@@ -142,7 +142,7 @@ bool oaep_encode(std::span<const uint8_t> message, std::span<const uint8_t> labe
     }
     SecretBytes seed, db;
     if (!genRandomBytes(hLen, seed, log)) return fail(log, "Failed to generate random bytes.");
-    doHashToDb(label.data(), label.size(), hashId, db);
+    doHashToDb(label.data(), label.size(), db, hashId);
     db.appendCharN(0, size - 2 * hLen - 2 - message.size());
     db.appendChar(1);
     db.append(message);
@@ -171,7 +171,7 @@ bool oaep_decode(std::span<const uint8_t> encoded, std::span<const uint8_t> labe
 
     // Who learns how a block is wrong can decrypt with that (Manger): every byte is read, and all faults look alike.
     uint8_t labelHash[64];
-    doHash(label.data(), label.size(), hashId, labelHash);
+    doHash(label.data(), label.size(), labelHash, hashId);
     size_t good = maskIfEqual(encoded[0], 0), searching = ~size_t(0), start = 0;
     for (size_t i = 0; i < hLen; ++i) good &= maskIfEqual(db.getData()[i], labelHash[i]);
     for (size_t i = hLen; i < db.getSize(); ++i) {

@@ -71,7 +71,7 @@ bool verifyData(const DataBuffer& data, const DataBuffer& signature, int hashId,
     if (hashId == HashId::none)
         hash.append(data.bytes());
     else
-        doHashToDb(data.getData(), data.getSize(), hashId, hash);
+        doHashToDb(data.getData(), data.getSize(), hash, hashId);
     log.LogDataInt64("hashSize", int64_t(hash.getSize()));
     log.LogInfo(settings.oaepPadding ? "Using PSS decoding" : "Using PKCS 1.5 decoding");
     return verifyEither(hash, signature, hashId, key, settings, "decoding...", log);
@@ -107,7 +107,7 @@ bool rsaSignData(const DataBuffer& data, TextView hashName, const rsa_key& key, 
     if (hashId == HashId::none)
         hash.append(data.bytes());
     else
-        doHashToDb(data.getData(), data.getSize(), hashId, hash);
+        doHashToDb(data.getData(), data.getSize(), hash, hashId);
     return rsaSignHash(hash, hashId, key, signature, settings, log);
 }
 

@@ -102,7 +102,7 @@ bool parseSshMpintBignum(ByteReader& in, QuarvelBignum& out, LogBase& log) {
 
 bool appendMd5Fingerprint(std::span<const uint8_t> blob, StringBuffer& out) {
     uint8_t digest[16];
-    doHash(blob.data(), blob.size(), HashId::md5, digest);
+    doHash(blob.data(), blob.size(), digest, HashId::md5);
     StringBuffer text;
     DataBuffer::encodeHex(digest, sizeof digest, true, text);
     text.toLowerCase();

@@ -47,7 +47,7 @@ void logHeaders(TextView tag, const std::map<std::string, std::string>& fields, 
 
 void sha256Hex(_qvAwsS3::Bytes bytes, StringBuffer& out) {
     uint8_t digest[32];
-    doHash(bytes.data(), bytes.size(), HashId::sha256, digest);
+    doHash(bytes.data(), bytes.size(), digest, HashId::sha256);
     out.clear();
     _qvMd5::toHexLower(digest, sizeof digest, out);
 }
@@ -116,7 +116,7 @@ bool _qvAwsS3::awsAuthHeaderV2(TextView verb, const MimeHeader& header, TextView
     signedMd5.setString(contentMd5);
     if (!content.empty()) {
         uint8_t digest[16];
-        doHash(content.data(), content.size(), HashId::md5, digest);
+        doHash(content.data(), content.size(), digest, HashId::md5);
         signedMd5.clear();
         signedMd5.appendBase64(digest, sizeof digest);
     }

@@ -127,7 +127,7 @@ bool DiskCache::getCacheFilePath(TextView key, StringBuffer& out, LogBase& log) 
     out.clear();
     if (places.roots.empty()) return fail(log, "No cache roots have been set.  Need to call AddRoot at least once.");
     uint8_t digest[16];
-    doHash(key.data(), key.size(), HashId::md5, digest);
+    doHash(key.data(), key.size(), digest, HashId::md5);
     out.append(places.roots[digest[0] % places.roots.size()]);
     for (int i = 1; i <= places.level; ++i) {
         out.appendInt(digest[i]);

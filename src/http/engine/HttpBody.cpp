@@ -105,7 +105,7 @@ bool HttpBody::setMultipart(const HttpRequestData& data, Type kind, TextView par
     for (size_t i = 0; i < data.items.size(); ++i) {
         if (!data.items[i].stream) continue;
         bool ok = false;
-        m_fileSizes[i] = FileSys::fileSize64(data.items[i].fileName, log, ok);
+        m_fileSizes[i] = FileSys::fileSize64(data.items[i].fileName, ok, log);
         if (!ok) return false;
     }
     PartWriter counter;
@@ -116,7 +116,7 @@ bool HttpBody::setMultipart(const HttpRequestData& data, Type kind, TextView par
 
 bool HttpBody::setFile(const HttpRequestData& data, LogBase& log) {
     bool ok = false;
-    const uint64_t whole = FileSys::fileSize64(data.bodyFile, log, ok);
+    const uint64_t whole = FileSys::fileSize64(data.bodyFile, ok, log);
     if (!ok) return false;
     type = file;
     m_data = &data;

@@ -1,8 +1,8 @@
 #include "http/engine/HttpConnection.h"
 
+#include "core/AccountingPause.h"
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
-#include "core/AccountingPause.h"
 #include "http/engine/HttpBody.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"
@@ -48,7 +48,7 @@ HttpConnectionRc::Demands::Demands(const HttpRoute& way, const HttpControl& opti
     all.append3(options.login, "\n", options.loginDomain);
     all.append2("\n", password);
     login.resize(32);
-    doHash(all.getString(), all.getSize(), HashId::sha256, reinterpret_cast<uint8_t*>(login.data()));
+    doHash(all.getString(), all.getSize(), reinterpret_cast<uint8_t*>(login.data()), HashId::sha256);
 }
 
 bool HttpConnectionRc::Demands::areMetBy(const HttpConnectionRc& connection) const {

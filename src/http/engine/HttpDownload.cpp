@@ -50,7 +50,7 @@ HttpFileTarget::HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuf
     if (mode != HttpClient::FileMode::resume) return;
     LogNull log;
     bool exists = false;
-    m_resumePoint = FileSys::fileSize64(path, log, exists);
+    m_resumePoint = FileSys::fileSize64(path, exists, log);
     if (!exists) m_resumePoint = 0;
 }
 

@@ -89,7 +89,7 @@ bool _qvHttpRequest::hasMimeBody(LogBase& log) const {
     if (data.bodyFile.isEmpty()) return false;
     LogContextExitor context(log, "hasMimeBody_fsize");
     bool ok = false;
-    return FileSys::fileSize64(data.bodyFile, log, ok) > 0 || !ok;
+    return FileSys::fileSize64(data.bodyFile, ok, log) > 0 || !ok;
 }
 
 bool _qvHttpRequest::generateRequestHeader(const HttpRoute& route, bool authOnly, TextView authorization,

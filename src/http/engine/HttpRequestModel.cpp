@@ -45,7 +45,7 @@ bool isSecretName(const XString& name) {
 
 void addMd5(std::span<const uint8_t> bytes, MimeHeader& header, LogBase& log) {
     DataBuffer digest;
-    doHashToDb(bytes.data(), bytes.size(), HashId::md5, digest);
+    doHashToDb(bytes.data(), bytes.size(), digest, HashId::md5);
     StringBuffer text;
     text.appendBase64(digest.getData(), digest.getSize());
     header.replaceMimeFieldUtf8("Content-MD5", text, log);

@@ -28,7 +28,7 @@ bool OAuth1Params::genNonce(int numBytes, LogBase& log) {
     DataBuffer seed, bytes;
     seed.appendSb(timestamp);
     if (!genRandomBytes(16, seed, log)) return false;
-    doHashToDb(seed.getData(), seed.getSize(), HashId::sha1, bytes);
+    doHashToDb(seed.getData(), seed.getSize(), bytes, HashId::sha1);
     if (wanted > bytes.getSize() && !genRandomBytes(wanted - bytes.getSize(), bytes, log)) return false;
     bytes.setDataSize(wanted);
     nonce.clear();
@@ -93,7 +93,7 @@ bool OAuth1Params::signBaseString(const char* rsaName, LogBase& log) {
         RsaSignature settings;
         settings.hashId = signatureMethod.beginsWith("RSA-SHA2") ? HashId::sha256 : HashId::sha1;
         DataBuffer hash;
-        doHashToDb(baseString.getString(), baseString.getSize(), settings.hashId, hash);
+        doHashToDb(baseString.getString(), baseString.getSize(), hash, settings.hashId);
         if (!Rsa2::padAndSignHash(hash.bytes(), key, RsaHalf::privateKey, signatureBytes, settings, log))
             return fail(log, "Failed to create the RSA signature for OAUTH.");
     } else {

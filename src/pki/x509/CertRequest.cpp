@@ -17,7 +17,7 @@ namespace {
 // The algorithm's identifier, which says how the signature was made.
 const char* sign(std::span<const uint8_t> data, const _qvPublicKey& key, DataBuffer& out, LogBase& log) {
     DataBuffer hash;
-    doHashToDb(data.data(), data.size(), HashId::sha256, hash);
+    doHashToDb(data.data(), data.size(), hash, HashId::sha256);
     if (key.isRsa())
         return Rsa2::padAndSignHash(hash.bytes(), *key.rsaKey(), RsaHalf::privateKey, out, RsaSignature(), log)
                    ? "1.2.840.113549.1.1.11"

@@ -184,7 +184,7 @@ namespace {
 
 bool hashMatches(Bytes data, const DerElement& hash, int hashId) {
     DataBuffer digest;
-    doHashToDb(data.data(), data.size(), hashId, digest);
+    doHashToDb(data.data(), data.size(), digest, hashId);
     return std::ranges::equal(digest.bytes(), hash.content);
 }
 

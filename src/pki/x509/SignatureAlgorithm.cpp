@@ -93,7 +93,7 @@ bool SignatureAlgorithm::load(Bytes algorithmIdentifier) {
 
 bool SignatureAlgorithm::verify(Bytes data, Bytes signature, const _qvPublicKey& key, LogBase& log) const {
     DataBuffer hash;
-    if (hashId) doHashToDb(data.data(), data.size(), hashId, hash);
+    if (hashId) doHashToDb(data.data(), data.size(), hash, hashId);
     bool valid = false;
     if ((kind == Kind::rsa || kind == Kind::rsaPss) && key.isRsa()) {
         RsaSignature settings;

@@ -152,7 +152,7 @@ Bytes QuarvelX509::publicKeyBits() const {
 
 bool QuarvelX509::getSpkiFingerprint(TextView hashName, TextView encoding, StringBuffer& out, LogBase&) const {
     DataBuffer digest;
-    doHashToDb(m_publicKeyInfo.data(), m_publicKeyInfo.size(), hashNameToIdLenient(hashName), digest);
+    doHashToDb(m_publicKeyInfo.data(), m_publicKeyInfo.size(), digest, hashNameToIdLenient(hashName));
     return digest.encodeDB(encoding, out);
 }
 

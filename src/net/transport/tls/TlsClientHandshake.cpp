@@ -169,7 +169,7 @@ bool TlsClientHandshake::sendCertificateVerify() {
     if (hashId == HashId::none || !checkRsaKeySize(key))
         return failed(113, "Failed to send client certificate verify message.");
     if (m_now.version == TlsVersion::tls12)
-        doHashToDb(m_transcript.getData(), m_transcript.getSize(), hashId, hash);
+        doHashToDb(m_transcript.getData(), m_transcript.getSize(), hash, hashId);
     else
         hashTranscriptOld(m_now.version, "", m_now.masterSecret, m_transcript, hash);
     const TlsSignatureScheme scheme = tlsSignatureScheme(hashId, key);

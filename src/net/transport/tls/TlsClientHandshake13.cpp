@@ -64,7 +64,7 @@ bool TlsClientHandshake::tls13ProcessCertificateVerify() {
     DataBuffer content;
     content.appendCharN(' ', 64);
     content.append(context, sizeof context);
-    doHashToDb(m_transcript.getData(), m_transcript.getSize(), m_now.suite->prfHash, content);
+    doHashToDb(m_transcript.getData(), m_transcript.getSize(), content, m_now.suite->prfHash);
 
     const TlsHandshakeMessage message = dequeueHandshakeMessage();
     TlsCertificateVerify verify;

@@ -86,7 +86,7 @@ bool TlsClientHandshake::answerHelloRetryRequest() {
 
     // In the transcript its hash stands for the first ClientHello.
     DataBuffer hash, transcript;
-    doHashToDb(m_transcript.getData(), m_beforeServerHello, suite->prfHash, hash);
+    doHashToDb(m_transcript.getData(), m_beforeServerHello, hash, suite->prfHash);
     writeTlsMessage(TlsMessageType::messageHash, transcript, [&](ByteWriter& out) { out.bytes(hash.bytes()); });
     transcript.append(m_transcript.bytes().subspan(m_beforeServerHello));
     m_transcript.takeDb(transcript);

@@ -120,10 +120,10 @@ DataBuffer TlsHandshake::composeVerifyData(int hashId, Bytes parameters) const {
     data.append(m_randoms.server);
     data.append(parameters);
     if (m_now.version == TlsVersion::tls12) {
-        doHashToDb(data.getData(), data.getSize(), hashId, out);
+        doHashToDb(data.getData(), data.getSize(), out, hashId);
     } else {
-        doHashToDb(data.getData(), data.getSize(), HashId::md5, out);
-        doHashToDb(data.getData(), data.getSize(), HashId::sha1, out);
+        doHashToDb(data.getData(), data.getSize(), out, HashId::md5);
+        doHashToDb(data.getData(), data.getSize(), out, HashId::sha1);
     }
     return out;
 }

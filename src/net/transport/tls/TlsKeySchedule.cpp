@@ -106,7 +106,7 @@ void computeMasterSecret(TlsVersion version, int prfHash, Bytes premaster, const
                       master);
     DataBuffer hash;
     if (version == TlsVersion::tls12)
-        doHashToDb(transcript->getData(), transcript->getSize(), prfHash, hash);
+        doHashToDb(transcript->getData(), transcript->getSize(), hash, prfHash);
     else
         hashTranscriptOld(version, "", out, *transcript, hash);
     tlsPrf(version, prfHash, premaster, "extended master secret", hash.bytes(), master);
@@ -143,8 +143,8 @@ void hashTranscriptOld(TlsVersion version, const char* ssl3Sender, const SecretB
         ssl3TranscriptHash(HashId::md5, 48, ssl3Sender, masterSecret.bytes(), transcript, out);
         ssl3TranscriptHash(HashId::sha1, 40, ssl3Sender, masterSecret.bytes(), transcript, out);
     } else {
-        doHashToDb(transcript.getData(), transcript.getSize(), HashId::md5, out);
-        doHashToDb(transcript.getData(), transcript.getSize(), HashId::sha1, out);
+        doHashToDb(transcript.getData(), transcript.getSize(), out, HashId::md5);
+        doHashToDb(transcript.getData(), transcript.getSize(), out, HashId::sha1);
     }
 }
 
@@ -156,7 +156,7 @@ void calc_finished(TlsVersion version, int prfHash, TlsSide sender, const Secret
         return hashTranscriptOld(version, client ? "CLNT" : "SRVR", masterSecret, transcript, out);
     DataBuffer hash;
     if (version == TlsVersion::tls12)
-        doHashToDb(transcript.getData(), transcript.getSize(), prfHash, hash);
+        doHashToDb(transcript.getData(), transcript.getSize(), hash, prfHash);
     else
         hashTranscriptOld(version, "", masterSecret, transcript, hash);
     out.appendCharN(0, finishedSize);
@@ -211,7 +211,7 @@ SecretBytes expand(int hashId, const SecretBytes& secret, TextView label, Bytes 
 
 DataBuffer hashOf(int hashId, Bytes bytes) {
     DataBuffer out;
-    doHashToDb(bytes.data(), bytes.size(), hashId, out);
+    doHashToDb(bytes.data(), bytes.size(), out, hashId);
     return out;
 }
 

@@ -122,7 +122,7 @@ bool TlsServerHandshake::svrProcessCertificateVerify() {
     if (m_now.version < TlsVersion::tls12) {
         hashTranscriptOld(m_now.version, "", m_now.masterSecret, transcript, hash);
     } else if (hashId != HashId::none) {
-        doHashToDb(transcript.getData(), transcript.getSize(), hashId, hash);
+        doHashToDb(transcript.getData(), transcript.getSize(), hash, hashId);
     } else {
         m_log.LogDataLong("unsupportedHashAlg", verify.scheme.hash);
         return refuse(TlsAlert::unexpectedMessage, 124, "Failed to calculate the certificate verify message.");
