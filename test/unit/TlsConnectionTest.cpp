@@ -111,6 +111,7 @@ TEST_F(TlsConnection, GoesToTlsAndBackOnOneConnection) {
         ASSERT_TRUE(say(served, "back\n") && served.convertFromTls(5000, io, log));
         ASSERT_TRUE(served.isTls() && served.convertFromTls(5000, io, log));
         EXPECT_EQ(line(served), "plain again\n");
+        line(served);  // until the client closes
     });
     ASSERT_TRUE(connect("localhost", false));
     EXPECT_TRUE(say(*client, "plain\n"));
@@ -126,6 +127,7 @@ TEST_F(TlsConnection, GoesToTlsAndBackOnOneConnection) {
     EXPECT_TRUE(say(*client, "plain again\n"));
     EXPECT_FALSE(client->convertFromTls(5000, io, log));
     EXPECT_TRUE(client->isConnected(log));
+    client->sockCloseNoLog(Socket2::Closing::clean, 10);
     server.join();
 }
 
