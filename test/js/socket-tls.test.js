@@ -159,3 +159,14 @@ test('keys are made anew on a connection', async (t) => {
   ok(socket, socket.SendString('abc\n'));
   assert.equal(socket.ReceiveUntilMatch('\n'), 'cba\n');
 });
+
+test('a server that cannot read the greeting of TLS 1.3 is asked once more without', async (t) => {
+  const { port } = await serve(t, ({ cert, key }) => {
+    const old = tls.createServer({ cert: fs.readFileSync(cert), key: fs.readFileSync(key), maxVersion: 'TLSv1.2' }, (socket) => socket.end('old'));
+    let callers = 0;
+    return net.createServer((socket) => (callers++ ? old.emit('connection', socket) : socket.end()));
+  }, { cert: certificate('server.pem'), key: certificate('server.key') });
+  const socket = connected('localhost', port, true);
+  assert.match(socket.LastErrorText, /Failed to read the TLS server hello\.  Retry without TLS 1\.3/);
+  assert.equal(socket.ReceiveString(), 'old');
+});
