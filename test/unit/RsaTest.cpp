@@ -215,6 +215,25 @@ TEST(Rsa, OtherFormsOfEncryption) {
     EXPECT_TRUE(none.isEmpty());
 }
 
+TEST(Rsa, EncryptsForAKeyInDer) {
+    const rsa_key key = keyFrom(judgesKeys()[3]);
+    const DataBuffer message = unhex("0102030405");
+    Errors log;
+    DataBuffer publicDer, privateDer;
+    ASSERT_TRUE(key.toRsaPkcs8PublicKeyDer(publicDer, log) && key.toRsaPkcs1PrivateKeyDer(privateDer, log));
+    for (int padding : {RsaPadding::pkcs1, RsaPadding::oaep}) {
+        DataBuffer encrypted, decrypted;
+        EXPECT_TRUE(Rsa2::simpleEncrypt(publicDer, message, encrypted, {.padding = padding}, log));
+        EXPECT_TRUE(Rsa2::simpleDecrypt(privateDer, encrypted, decrypted, {.padding = padding}, log));
+        EXPECT_TRUE(decrypted.equals(message));
+    }
+    EXPECT_EQ(log.text, "");
+    DataBuffer none;
+    EXPECT_FALSE(Rsa2::simpleEncrypt(message, message, none, {}, log) ||
+                 Rsa2::simpleDecrypt(publicDer, message, none, {}, log));
+    EXPECT_TRUE(none.isEmpty() && log.has("Invalid public key."));
+}
+
 TEST(Rsa, SignaturesInReverseOrder) {
     const rsa_key key = keyFrom(judgesKeys()[3]);
     const DataBuffer hash = digest(HashId::sha256, "message"), other = digest(HashId::sha256, "other");

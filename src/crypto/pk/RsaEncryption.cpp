@@ -1,5 +1,6 @@
 #include "core/LogBase.h"
 #include "crypto/Secrets.h"
+#include "crypto/pk/KeyHolder.h"
 #include "crypto/pk/RsaEngine.h"
 
 namespace quarvel {
@@ -96,6 +97,27 @@ bool Rsa2::rsaDecrypt(Bytes encrypted, const rsa_key& key, RsaHalf half, DataBuf
 bool Rsa2::rsaDecryptRaw(Bytes encrypted, const rsa_key& key, RsaHalf half, bool bigEndian, DataBuffer& out,
                          LogBase& log) {
     return encrypted.empty() || decryptBlock(encrypted, key, half, bigEndian, false, out, log);
+}
+
+bool Rsa2::simpleEncrypt(const DataBuffer& publicKeyDer, const DataBuffer& data, DataBuffer& out,
+                         const RsaEncryption& settings, LogBase& log) {
+    LogContextExitor context(log, "simpleEncrypt");
+    _qvPublicKey holder;
+    if (!holder.loadAnyDer(publicKeyDer, log)) return fail(log, "Invalid public key.");
+    const rsa_key* key = holder.rsaKey();
+    if (!key) return fail(log, "Not an RSA key.");
+    if (log.isVerbose() && settings.padding == RsaPadding::oaep) {
+        logHashName("oaepHashAlg", settings.oaepHash, log);
+        logHashName("oaepMgfHashAlg", settings.mgfHash, log);
+    }
+    return rsaEncrypt(data.bytes(), *key, RsaHalf::publicKey, out, settings, log);
+}
+
+bool Rsa2::simpleDecrypt(const DataBuffer& privateKeyDer, const DataBuffer& encrypted, DataBuffer& out,
+                         const RsaEncryption& settings, LogBase& log) {
+    rsa_key key;
+    return key.loadRsaDer(privateKeyDer, log) &&
+           rsaDecrypt(encrypted.bytes(), key, RsaHalf::privateKey, out, settings, log);
 }
 
 }  // namespace quarvel
