@@ -3,6 +3,8 @@
 #include <random>
 
 #include "TlsPair.h"
+#include "crypto/pk/PrngEngine.h"
+#include "crypto/pk/RsaEngine.h"
 #include "net/transport/tls/TlsClientHandshake.h"
 
 using namespace tls_pair;
@@ -125,6 +127,54 @@ TEST(TlsHandshake, AClientShowsWhatItIsAskedFor) {
         EXPECT_EQ(pair.server.tls.getNumClientCerts() > 0, test.authority != nullptr);
         EXPECT_EQ(pair.client.tls.getNumAcceptableCaDns(), test.authority != nullptr);
     }
+}
+
+// A token that keeps its key to itself and signs as such devices do.
+class Token final : public Pkcs11Session {
+public:
+    explicit Token(const Certificate& owner) {
+        LogNull log;
+        owner.copyPrivateKeyTo(m_key, log);
+    }
+    int keyType() const { return m_key.getKeyType(); }
+
+    bool isUserLoggedIn() const override { return true; }
+    void forgetLogin() override {}
+    uint32_t lastResult() const override { return 0; }
+    bool pkcs11Login(int, TextView, bool, LogBase&) override { return true; }
+    bool pkcs11_sign(uint64_t, const DataBuffer& data, DataBuffer& signature, const SignSettings& settings,
+                     LogBase& log) override {
+        _qvPrngR250 random;
+        if (const _qvEccKey* ecc = m_key.eccKey())
+            return !settings.asnEncode && ecc->eccSignHash(data.bytes(), random, signature, _qvEccKey::Form::raw, log);
+        if (!settings.asnEncode) return Rsa2::signSslSig(data.bytes(), *m_key.rsaKey(), signature, log);
+        return Rsa2::padAndSignHash(data.bytes(), *m_key.rsaKey(), RsaHalf::privateKey, signature,
+                                    {.hashId = settings.hashId}, log);
+    }
+
+private:
+    _qvPublicKey m_key;
+};
+
+TEST(TlsHandshake, AClientsKeyMayStayOnItsToken) {
+    for (const char* name : {"client", "server-ec"})
+        for (const int protocol : {30, 31, 32, 33}) {
+            SCOPED_TRACE(std::string(name) + " " + std::to_string(protocol));
+            const Ref<Certificate> owner = loadChain(name)->getCertificate(0);
+            const auto certificate = Certificate::createFromX509(owner->x509());
+            const auto token = makeRef<Token>(*owner);
+            certificate->linkToPkcs11Session({token, token->keyType(), 256, 1});
+
+            TlsPair pair;
+            pair.client.settings.tls.protocol = protocol;
+            pair.client.settings.tls.clientChain = makeRef<SharedCertChain>(std::vector{certificate});
+            pair.server.settings.certs = makeRef<SystemCerts>();
+            pair.server.settings.certs->addCertificate(loadChain("root")->getCertificate(0), pair.server.log);
+            pair.server.tls.addAcceptableCaDn("C=AT, O=Quarvel Tests, CN=Test Root");
+            ASSERT_TRUE(pair.shakeHands()) << pair.errors();
+            EXPECT_TRUE(pair.talkBothWays());
+            EXPECT_GT(pair.server.tls.getNumClientCerts(), 0);
+        }
 }
 
 TEST(TlsHandshake, PinsDecide) {

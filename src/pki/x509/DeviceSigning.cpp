@@ -48,13 +48,13 @@ Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, c
         }
     }
     auto sign = [&] {
-        const bool digest = settings.hashId != HashId::none;
+        const bool wrapped = settings.hashId != HashId::none && !settings.pss && link.keyType == _qvPublicKey::rsa;
         return token.pkcs11_sign(link.keyHandle, hash, signature,
                                  {.keyType = link.keyType,
                                   .hashId = settings.hashId,
                                   .pss = settings.pss,
                                   .pssHashId = settings.hashId,
-                                  .asnEncode = digest && !settings.pss},
+                                  .asnEncode = wrapped},
                                  log);
     };
     if (sign()) return Outcome::signedIt;

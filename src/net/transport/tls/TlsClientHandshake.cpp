@@ -160,8 +160,10 @@ int TlsClientHandshake::chooseCertVerifyHash(const _qvPublicKey& key) {
 bool TlsClientHandshake::sendCertificateVerify() {
     LogContextExitor scope(m_log, "certificateVerify");
     logTls(m_log, "Sending CertificateVerify...");
-    _qvPublicKey key;
-    if (!m_settings.clientChain->getCertificate(0)->copyPrivateKeyTo(key, m_log))
+    const Ref<Certificate> certificate = m_settings.clientChain->getCertificate(0);
+    const bool isOnDevice = certificate->privateKeyNotExportable();
+    _qvPublicKey key;  // of which a device gives the public half alone
+    if (!(isOnDevice ? certificate->getCertPublicKey(key, m_log) : certificate->copyPrivateKeyTo(key, m_log)))
         return refuse(TlsAlert::internalError, 112,
                       "Failed to get certificate's private key for sending the CertificateVerify");
     DataBuffer hash, signature;
@@ -173,8 +175,10 @@ bool TlsClientHandshake::sendCertificateVerify() {
     else
         hashTranscriptOld(m_now.version, "", m_now.masterSecret, m_transcript, hash);
     const TlsSignatureScheme scheme = tlsSignatureScheme(hashId, key);
-    const bool sent = signTlsHash(m_now.version, hashId, hash.bytes(), key, signature, m_log) &&
-                      send(TlsMessageType::certificateVerify, [&](ByteWriter& out) {
+    const bool isSigned =
+        isOnDevice ? signTlsHashOnDevice(m_now.version, hashId, hash.bytes(), *certificate, key, signature, m_log)
+                   : signTlsHash(m_now.version, hashId, hash.bytes(), key, signature, m_log);
+    const bool sent = isSigned && send(TlsMessageType::certificateVerify, [&](ByteWriter& out) {
                           if (m_now.version == TlsVersion::tls12) {
                               out.u8(scheme.hash);
                               out.u8(scheme.signature);

@@ -6,6 +6,7 @@
 #include "crypto/pk/KeyHolder.h"
 #include "crypto/pk/PrngEngine.h"
 #include "crypto/pk/RsaEngine.h"
+#include "pki/x509/DeviceSigning.h"
 
 namespace quarvel {
 
@@ -75,6 +76,30 @@ bool signTlsHash(TlsVersion version, int hashId, Bytes hash, const _qvPublicKey&
     if (const _qvEccKey* ecc = key.eccKey())
         return ecc->eccSignHash(sha1Part(version, hash), random, signature, _qvEccKey::Form::der, log);
     return fail(log, "Not a supported private key type.");
+}
+
+bool signTlsHashOnDevice(TlsVersion version, int hashId, Bytes hash, const Certificate& certificate,
+                         const _qvPublicKey& publicKey, DataBuffer& signature, LogBase& log) {
+    if (!publicKey.isRsa() && !publicKey.isEcc()) return fail(log, "Not a supported private key type.");
+    const bool isOld = version < TlsVersion::tls12;
+    const DataBuffer data(publicKey.isRsa() ? hash : sha1Part(version, hash));
+    DeviceSignature how{.hashId = !isOld              ? hashId
+                                  : publicKey.isRsa() ? HashId::none
+                                                      : HashId::sha1,
+                        .cardContext = "scMinidriver_sign",
+                        .tokenContext = "certVerify_pkcs11"};
+    if (!signWithDevice(certificate, data, signature, how, log)) return false;
+    if (publicKey.isRsa()) return true;
+    // r and s side by side
+    const Bytes numbers = signature.bytes();
+    if (numbers.empty() || numbers.size() % 2) return fail(log, "The device gave no signature of an EC key.");
+    const auto pair = Asn1::newSequence();
+    pair->appendPart(Asn1::newUnsignedInteger(numbers.first(numbers.size() / 2)));
+    pair->appendPart(Asn1::newUnsignedInteger(numbers.last(numbers.size() / 2)));
+    DataBuffer der;
+    if (!pair->EncodeToDer(der, log)) return false;
+    signature.takeDb(der);
+    return true;
 }
 
 bool verifyTlsHash(TlsVersion version, TlsSignatureScheme scheme, Bytes hash, Bytes signature, const _qvPublicKey& key,
