@@ -28,6 +28,7 @@ public:
         arguments.push_back(nullptr);
         m_process = ::fork();
         if (m_process == 0) {
+            ::setpgid(0, 0);  // a group of its own, so that its helpers end with it
             ::prctl(PR_SET_PDEATHSIG, SIGKILL);
             ::unsetenv("LD_PRELOAD");
             const int nowhere = ::open("/dev/null", O_RDWR);
@@ -35,10 +36,11 @@ public:
             ::execvp(arguments[0], arguments.data());
             ::_exit(127);
         }
+        ::setpgid(m_process, m_process);  // whoever comes first
         while (connects && isRunning() && !answers()) platform::sleepMs(20);
     }
     ~ServerProgram() {
-        ::kill(m_process, SIGKILL);
+        ::kill(-m_process, SIGKILL);
         ::waitpid(m_process, nullptr, 0);
     }
     ServerProgram(const ServerProgram&) = delete;
