@@ -183,7 +183,7 @@ bool ClsBinData::GetEncodedSb(const XString& encoding, ClsStringBuilder& out) {
     MethodFrame frame(*this, "GetEncodedSb", MethodFrame::brief);
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.encodeBinary(m_data, out.content(), true, frame.log());
+    return encode.encodeBinary(m_data, out.contentToExtend(), true, frame.log());
 }
 
 uint32_t ClsBinData::number(int index, size_t size, bool littleEndian) const {

@@ -117,7 +117,6 @@ private:
     StringBuffer copyOf(const StringBuffer& text) const;
     bool isNamed(const StringBuffer& file) const;
     size_t chunkSize() const { return m_chunkSize > 0 ? size_t(m_chunkSize.load()) : 65536; }
-    int codePage() const;
     static _qvStreamBuf::StopQuestion stopQuestion(const _qvIoParams& io, LogBase& log);
 
     bool openSourceFile(LogBase& log);

@@ -306,7 +306,7 @@ bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
     XString text;
     const bool read = readText(text, call.io(), call.log());
     CritSecExitor lock(out);
-    return call.finish(read && out.content().appendX(text));
+    return call.finish(read && out.contentToExtend().appendX(text));
 }
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {

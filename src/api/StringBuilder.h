@@ -13,6 +13,11 @@ public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_content.getSizeUtf8(); }
     // For other classes, which lock the object while they use it.
+    // To append alone is cheaper: what is known of the text stays known.
+    XString& contentToExtend() {
+        m_lengthBefore = int(m_places.lengthOf(m_content.view()));
+        return editEnd();
+    }
     XString& content() {
         m_lengthBefore = int(m_places.lengthOf(m_content.view()));
         return edit();

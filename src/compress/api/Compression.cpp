@@ -176,7 +176,7 @@ bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, Progr
     Call frame(*this, "DecompressSb");
     logSize(frame.log(), "InSize", packed);
     return frame.finish(run(&QuarvelCompress::decompressBytes, packed, bytes, progress, frame.log()) &&
-                        appendCharsetText(bytes, out.content(), frame.log()));
+                        appendCharsetText(bytes, out.contentToExtend(), frame.log()));
 }
 
 bool ClsCompression::runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress) {

@@ -2,7 +2,6 @@
 #include "core/MethodFrame.h"
 #include "crypto/api/Rsa.h"
 #include "crypto/api/WholeText.h"
-#include "crypto/hash/HashDispatch.h"
 #include "pki/x509/DeviceSigning.h"
 
 namespace quarvel {
@@ -19,10 +18,7 @@ bool ClsRsa::signHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBa
 bool ClsRsa::signData(const XString& hashName, const DataBuffer& data, DataBuffer& out, LogBase& log) {
     const int hashId = hashNameToIdLenient(hashName);
     DataBuffer hash;
-    if (hashId == HashId::none)
-        hash.append(data.bytes());
-    else
-        doHashToDb(data.getData(), data.getSize(), hash, hashId);
+    appendSignedHash(data, hashId, hash);
     return signHash(hash, hashId, out, log);
 }
 

@@ -68,16 +68,20 @@ bool verifyData(const DataBuffer& data, const DataBuffer& signature, int hashId,
     log.LogDataInt64("dataSize", int64_t(data.getSize()));
     log.LogDataInt64("signatureSize", int64_t(signature.getSize()));
     DataBuffer hash;
-    if (hashId == HashId::none)
-        hash.append(data.bytes());
-    else
-        doHashToDb(data.getData(), data.getSize(), hash, hashId);
+    appendSignedHash(data, hashId, hash);
     log.LogDataInt64("hashSize", int64_t(hash.getSize()));
     log.LogInfo(settings.oaepPadding ? "Using PSS decoding" : "Using PKCS 1.5 decoding");
     return verifyEither(hash, signature, hashId, key, settings, "decoding...", log);
 }
 
 }  // namespace
+
+void appendSignedHash(const DataBuffer& data, int hashId, DataBuffer& out) {
+    if (hashId == HashId::none)
+        out.append(data.bytes());
+    else
+        doHashToDb(data.getData(), data.getSize(), out, hashId);
+}
 
 void reverseBytes(DataBuffer& bytes) { std::reverse(bytes.getData(), bytes.getData() + bytes.getSize()); }
 
@@ -104,10 +108,7 @@ bool rsaSignData(const DataBuffer& data, TextView hashName, const rsa_key& key, 
                  const RsaSettings& settings, LogBase& log) {
     const int hashId = hashNameToIdLenient(hashName);
     DataBuffer hash;
-    if (hashId == HashId::none)
-        hash.append(data.bytes());
-    else
-        doHashToDb(data.getData(), data.getSize(), hash, hashId);
+    appendSignedHash(data, hashId, hash);
     return rsaSignHash(hash, hashId, key, signature, settings, log);
 }
 

@@ -17,6 +17,9 @@ struct RsaSettings {
     int signaturePadding() const { return oaepPadding ? RsaPadding::pss : RsaPadding::pkcs1; }
 };
 
+// What is signed of data: their digest, or the data themselves where there is none. Appends.
+void appendSignedHash(const DataBuffer& data, int hashId, DataBuffer& out);
+
 // Digests by their number. The output is replaced.
 bool rsaSignHash(const DataBuffer& hash, int hashId, const rsa_key& key, DataBuffer& signature,
                  const RsaSettings& settings, LogBase& log);

@@ -31,53 +31,49 @@ void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
     loginHost = url.host;
 }
 
-void HttpControl::setMimicFireFox(bool mimic) {
-    LogNull log;
-    const auto set = [&](const char* name, const char* value) {
-        defaultHeaders.replaceMimeFieldUtf8(name, value, log);
-    };
-    const auto add = [&](const char* name, const char* value) {
-        if (!defaultHeaders.hasField(name)) set(name, value);
-    };
-    if (!mimic) {
-        if (mimicsFireFox()) m_mimic = Mimic::none;
-        defaultHeaders.removeMimeField("User-Agent", true);
-        return;
+// False when the browser is not to be played any more.
+bool HttpControl::switchMimic(bool mimic, Mimic browser) {
+    if (mimic) {
+        m_mimic = browser;
+        return true;
     }
-    m_mimic = Mimic::fireFox;
-    set("User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0");
-    set("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,*/*;q=0.8");
-    add("Accept-Language", "en-US,en;q=0.5");
-    add("Connection", "keep-alive");
-    add("Upgrade-Insecure-Requests", "1");
+    if (m_mimic == browser) m_mimic = Mimic::none;
+    defaultHeaders.removeMimeField("User-Agent", true);
+    return false;
+}
+
+void HttpControl::setField(const char* name, const char* value) {
+    LogNull log;
+    defaultHeaders.replaceMimeFieldUtf8(name, value, log);
+}
+
+void HttpControl::addField(const char* name, const char* value) {
+    if (!defaultHeaders.hasField(name)) setField(name, value);
+}
+
+void HttpControl::setMimicFireFox(bool mimic) {
+    if (!switchMimic(mimic, Mimic::fireFox)) return;
+    setField("User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0");
+    setField("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,*/*;q=0.8");
+    addField("Accept-Language", "en-US,en;q=0.5");
+    addField("Connection", "keep-alive");
+    addField("Upgrade-Insecure-Requests", "1");
 }
 
 void HttpControl::setMimicIE(bool mimic) {
-    LogNull log;
-    const auto set = [&](const char* name, const char* value) {
-        defaultHeaders.replaceMimeFieldUtf8(name, value, log);
-    };
-    const auto add = [&](const char* name, const char* value) {
-        if (!defaultHeaders.hasField(name)) set(name, value);
-    };
-    if (!mimic) {
-        if (mimicsIE()) m_mimic = Mimic::none;
-        defaultHeaders.removeMimeField("User-Agent", true);
-        return;
-    }
-    m_mimic = Mimic::ie;
-    add("Connection", "keep-alive");
-    add("DNT", "1");
-    add("Upgrade-Insecure-Requests", "1");
-    set("User-Agent",
-        "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/92.0.4515.159 "
-        "Safari/537.36 Edg/92.0.902.84");
-    set("Accept",
-        "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,image/apng,*/*;q=0.8,"
-        "application/signed-exchange;v=b3;q=0.9");
+    if (!switchMimic(mimic, Mimic::ie)) return;
+    addField("Connection", "keep-alive");
+    addField("DNT", "1");
+    addField("Upgrade-Insecure-Requests", "1");
+    setField("User-Agent",
+             "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/92.0.4515.159 "
+             "Safari/537.36 Edg/92.0.902.84");
+    setField("Accept",
+             "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,image/apng,*/*;q=0.8,"
+             "application/signed-exchange;v=b3;q=0.9");
     allowGzip = true;
-    add("Accept-Encoding", "gzip, deflate");
-    add("Accept-Language", "en-US,en;q=0.9");
+    addField("Accept-Encoding", "gzip, deflate");
+    addField("Accept-Language", "en-US,en;q=0.9");
 }
 
 void HttpControl::logHttpOptions(LogBase& log) const {

@@ -84,6 +84,10 @@ public:
 
 private:
     enum class Mimic : uint8_t { none, fireFox, ie };
+    bool switchMimic(bool mimic, Mimic browser);
+    void setField(const char* name, const char* value);
+    void addField(const char* name, const char* value);  // unless it is there
+
     Mimic m_mimic = Mimic::none;
     mutable DataBuffer m_key;
     qvSecureString m_password;

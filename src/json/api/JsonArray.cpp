@@ -213,7 +213,7 @@ bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
     StringBuffer text;
-    return emitToSb(text) && out.content().appendSbUtf8(text);
+    return emitToSb(text) && out.contentToExtend().appendSbUtf8(text);
 }
 
 bool ClsJsonArray::Load(const XString& json) {

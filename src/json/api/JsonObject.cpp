@@ -120,7 +120,7 @@ bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
     StringBuffer text;
-    return frame.finish(emitToSb(text, frame.log()) && out.content().appendSbUtf8(text));
+    return frame.finish(emitToSb(text, frame.log()) && out.contentToExtend().appendSbUtf8(text));
 }
 
 bool ClsJsonObject::EmitWithSubs(ClsHashtable& values, bool omitEmpty, XString& out) {

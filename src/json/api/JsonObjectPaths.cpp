@@ -108,7 +108,7 @@ bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "StringOfSb", MethodFrame::brief);
     StringBuffer text;
-    return stringOfPrefixed(path, text, frame.log()) && out.content().appendSbUtf8(text);
+    return stringOfPrefixed(path, text, frame.log()) && out.contentToExtend().appendSbUtf8(text);
 }
 
 int ClsJsonObject::IntOf(const XString& path) {

@@ -1,8 +1,8 @@
 // Xml: what an element is and has.
 
 #include "api/StringBuilder.h"
-#include "xml/api/XmlWork.h"
 #include "text/ContentCoding.h"
+#include "xml/api/XmlWork.h"
 
 namespace quarvel {
 
@@ -197,7 +197,7 @@ bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
 bool ClsXml::GetChildContentSb(const XString& tagPath, ClsStringBuilder& out) {
     CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "GetChildContentSb", MethodFrame::brief);
-    return getChildContentUtf8(tagPath, out.content().getUtf8SbRw(), true);
+    return getChildContentUtf8(tagPath, out.contentToExtend().getUtf8SbRw(), true);
 }
 bool ClsXml::getChildContentByIndexUtf8(int index, StringBuffer& out) {
     return onElement([&](TreeNode& node) {

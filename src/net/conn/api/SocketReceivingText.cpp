@@ -90,7 +90,7 @@ bool ClsSocket::ReceiveSb(ClsStringBuilder& out, ProgressEvent* progress) {
     XString text;  // so that nobody waits for the object meanwhile
     if (!receiveText(call, text)) return call.finishAndRelease(false);
     CritSecExitor lock(out);
-    return call.finish(out.content().appendX(text));
+    return call.finish(out.contentToExtend().appendX(text));
 }
 
 bool ClsSocket::ReceiveStringMaxN(int maxBytes, XString& out, ProgressEvent* progress) {
