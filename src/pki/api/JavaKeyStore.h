@@ -1,0 +1,83 @@
+#pragma once
+
+#include "core/ClsBase.h"
+#include "pki/keystores/JavaKeyFile.h"
+#include "pki/x509/SystemCerts.h"
+
+namespace quarvel {
+
+class ClsBinData;
+class ClsCert;
+class ClsCertChain;
+class ClsJsonObject;
+class ClsPem;
+class ClsPfx;
+class ClsPrivateKey;
+class ClsStringBuilder;
+class ClsXmlCertVault;
+
+// A Java key store: private keys with their certificate chains, trusted certificates and secret keys, each under an
+// alias.
+class ClsJavaKeyStore final : public ClsBase, public SystemCertsHolder {
+public:
+    static Ref<ClsJavaKeyStore> createNewCls() { return makeRef<ClsJavaKeyStore>(); }
+
+    size_t getHeapSize() const override { return getStoreHeapSize(); }
+
+    // For other classes
+    bool addPfx(ClsPfx& pfx, const XString& alias, const XString& password, LogBase& log);
+    bool addClsPem(ClsPem& pem, const XString& alias, const XString& password, LogBase& log);
+    bool addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, const XString& alias, const XString& password,
+                        LogBase& log);
+    bool addTrustedCert(ClsCert& cert, const XString& alias, LogBase& log);
+    Ref<ClsCertChain> getPrivateKeyCertChain(int index, LogBase& log);
+    Ref<ClsPrivateKey> getClsPrivateKey(const XString& password, int index, LogBase& log) const;
+    Ref<ClsCert> getClsTrustedCert(int index, LogBase& log);
+
+    // From here on: what JavaScript sees.
+    int get_NumPrivateKeys() const;
+    int get_NumSecretKeys() const;
+    int get_NumTrustedCerts() const;
+    bool get_RequireCompleteChain() const { return m_requireCompleteChain; }
+    void put_RequireCompleteChain(bool require) { m_requireCompleteChain = require; }
+    bool get_VerifyKeyedDigest() const { return m_verifyKeyedDigest; }
+    void put_VerifyKeyedDigest(bool verify) { m_verifyKeyedDigest = verify; }
+
+    bool AddPfx(ClsPfx& pfx, const XString& alias, const XString& password);
+    bool AddPrivateKey(ClsCert& cert, const XString& alias, const XString& password);
+    bool AddSecretKey(const XString& encodedKey, const XString& encoding, const XString& algorithm,
+                      const XString& alias, const XString& password);
+    bool AddTrustedCert(ClsCert& cert, const XString& alias);
+    bool ChangePassword(int index, const XString& oldPassword, const XString& newPassword);
+    Ref<ClsCertChain> FindCertChain(const XString& alias, bool caseSensitive);
+    Ref<ClsPrivateKey> FindPrivateKey(const XString& password, const XString& alias, bool caseSensitive);
+    Ref<ClsCert> FindTrustedCert(const XString& alias, bool caseSensitive);
+    Ref<ClsCertChain> GetCertChain(int index);
+    Ref<ClsPrivateKey> GetPrivateKey(const XString& password, int index);
+    bool GetPrivateKeyAlias(int index, XString& out);
+    bool GetSecretKey(const XString& password, int index, const XString& encoding, XString& out);
+    bool GetSecretKeyAlias(int index, XString& out);
+    Ref<ClsCert> GetTrustedCert(int index);
+    bool GetTrustedCertAlias(int index, XString& out);
+    bool LoadBd(const XString& password, ClsBinData& data);
+    bool LoadBinary(const XString& password, const DataBuffer& data);
+    bool LoadEncoded(const XString& password, const XString& text, const XString& encoding);
+    bool LoadFile(const XString& password, const XString& path);
+    bool LoadJwkSet(const XString& password, ClsJsonObject& jwkSet);
+    bool RemoveEntry(int entryType, int index);
+    bool SetAlias(int entryType, int index, const XString& alias);
+    bool ToBinary(const XString& password, DataBuffer& out);
+    bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
+    bool ToFile(const XString& password, const XString& path);
+    bool ToJwkSet(const XString& password, ClsStringBuilder& out);
+    Ref<ClsPem> ToPem(const XString& password);
+    Ref<ClsPfx> ToPfx(const XString& password);
+    bool UseCertVault(ClsXmlCertVault& vault);
+
+private:
+    JavaKeyFile m_file;
+    std::atomic<bool> m_requireCompleteChain{true};
+    std::atomic<bool> m_verifyKeyedDigest{true};
+};
+
+}  // namespace quarvel
