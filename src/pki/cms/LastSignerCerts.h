@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vector>
+
+#include "io/SysTime.h"
+#include "pki/x509/SystemCerts.h"
+
+namespace quarvel {
+
+class ClsCert;
+class ClsCertChain;
+class Pkcs7;
+
+// Who signed what was checked last, and when: a plain value. After a check that failed it has those whom the message
+// names, and nobody when there was no message to read.
+class _clsLastSignerCerts {
+public:
+    void clearLastSigningCertInfo() { *this = {}; }
+    void setLastSigningCertInfo(Pkcs7& cms, LogBase& log);
+
+    int get_NumSignerCerts() const { return int(m_signers.size()); }
+    int get_NumTstCerts() const { return int(m_timestampCerts.size()); }
+    Ref<Certificate> getSignerCertificate(int index) const;  // none outside
+    Ref<Certificate> getTstCert(int index) const;            // of the time stamp's signers
+    // The time that the signer claims, in UTC.
+    bool getSignatureSigningTime(int index, QuarvelSysTime& out, LogBase& log) const;
+    bool hasSignatureSigningTime(int index, LogBase& log) const;
+
+    // Objects for JavaScript; in pki/api
+    Ref<ClsCert> getSignerCert(int index, LogBase& log) const;
+    bool getSignerCert2(int index, ClsCert& out, LogBase& log) const;
+    Ref<ClsCertChain> getSignerCertChain(int index, Ref<SystemCerts> store, LogBase& log) const;
+
+private:
+    struct Signer {
+        Ref<Certificate> certificate;
+        StringBuffer signingTime;  // begins with YYMMDDhhmmss; empty when there is none
+    };
+    std::vector<Signer> m_signers;
+    CertificateIndex::List m_timestampCerts;
+};
+
+}  // namespace quarvel
