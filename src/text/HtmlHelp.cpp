@@ -200,6 +200,32 @@ void _qvHtmlHelp::getCharset(TextView html, StringBuffer& out) {
     getMetaCharset(html, out, sawWide);
 }
 
+void _qvHtmlHelp::getTitle(TextView html, StringBuffer& out) {
+    out.clear();
+    const std::string_view text = html;
+    size_t start = findIgnoringCase(text, "<title>");
+    if (start == npos && (start = findIgnoringCase(text, "<title")) != npos) start = text.find('>', start);
+    if (start == npos) return;
+    start = text.find('>', start) + 1;
+    const size_t end = findIgnoringCase(text, "</title>", start);
+    if (end == npos) return;
+    out.setString(text.substr(start, end - start));
+    out.trim();
+}
+
+void _qvHtmlHelp::getMetaContent(TextView html, TextView name, StringBuffer& out) {
+    out.clear();
+    StringBuffer is, content;
+    forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
+        getAttributeValue(tag, "NAME", is);
+        if (!is.equalsNoCase(name)) getAttributeValue(tag, "HTTP-EQUIV", is);
+        if (!is.equalsNoCase(name)) return true;
+        getAttributeValue(tag, "content", content);
+        out.setStringSb(content);
+        return content.isEmpty();
+    });
+}
+
 bool _qvHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {
     auto replace = [&](TextView find, TextView by) { html.replaceFirstOccurrence(find, by, false); };
     bool changed = false;

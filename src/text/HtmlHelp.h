@@ -7,8 +7,8 @@ namespace quarvel {
 class DataBuffer;
 class LogBase;
 
-// What the META tags of an HTML document say of its charset, and documents in another charset. Documents are texts
-// here, never trees.
+// What the head of an HTML document says of it, and documents in another charset. Documents are texts here, never
+// trees.
 class _qvHtmlHelp {
 public:
     // One tag in a regular form: <name attribute="value" word>. Empty when there is no tag.
@@ -20,6 +20,13 @@ public:
     // a text in which the name can be read is in neither.
     static void getCharset(TextView html, StringBuffer& out);
     static void getMetaCharset(TextView html, StringBuffer& out, bool& sawWide);
+
+    // The title as it stands there, and what META tags say by this name or HTTP-EQUIV. Outputs are replaced: by nothing
+    // where there is none.
+    static void getTitle(TextView html, StringBuffer& out);
+    static void getMetaContent(TextView html, TextView name, StringBuffer& out);
+    static void getMetaDescription(TextView html, StringBuffer& out) { getMetaContent(html, "description", out); }
+    static void getMetaKeywords(TextView html, StringBuffer& out) { getMetaContent(html, "keywords", out); }
 
     // Makes sure of <html>, <head> and <body>; true when anything was missing.
     static bool ensureHtmlHeadBody(StringBuffer& html);

@@ -1,0 +1,212 @@
+#include "http/api/Upload.h"
+
+#include <system_error>
+#include <thread>
+
+#include "core/MethodFrame.h"
+#include "io/Output.h"
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+void ClsUpload::put_Hostname(const XString& host) {
+    XString bare(host);
+    bare.trim2();
+    bare.toLowerCase();
+    bare.replaceFirstOccuranceUtf8("http://", "", false);
+    bare.replaceFirstOccuranceUtf8("https://", "", false);
+    bare.getUtf8SbRw().chopAtFirstChar('/');
+    set(&UploadRequest::hostname, bare);
+}
+
+void ClsUpload::put_ChunkSize(int size) { m_chunkSize = size < 1 ? 65535 : std::clamp(size, 300, 3'000'000); }
+
+void ClsUpload::add(std::vector<UploadRequest::Part> UploadRequest::*list, const XString& name, const XString& value) {
+    m_request.change([&](auto& request) { (request.*list).push_back({name, value}); });
+}
+
+void ClsUpload::clear(TextView method, std::vector<UploadRequest::Part> UploadRequest::*list) {
+    MethodFrame frame(*this, method, MethodFrame::brief);
+    m_request.change([&](auto& request) { (request.*list).clear(); });
+}
+
+void ClsUpload::AddParam(const XString& name, const XString& value) {
+    MethodFrame frame(*this, "AddParam", MethodFrame::brief);
+    frame.log().LogDataX("name", name);  // the value may be a password
+    add(&UploadRequest::params, name, value);
+}
+
+void ClsUpload::AddFileReference(const XString& name, const XString& path) {
+    MethodFrame frame(*this, "AddFileReference", MethodFrame::brief);
+    frame.log().LogDataX("name", name);
+    frame.log().LogDataX("path", path);
+    add(&UploadRequest::files, name, path);
+}
+
+void ClsUpload::AddCustomHeader(const XString& name, const XString& value) {
+    // The upload sets the first two itself, and says nothing of the program that sends it.
+    for (TextView own : {"Content-Length", "Authorization", "User-Agent"})
+        if (name.equalsIgnoreCaseUtf8(own)) return;
+    m_request.change([&](auto& request) {
+        request.customHeaders.removeKey(name);
+        request.customHeaders.insert(name, StringBuffer(value));
+    });
+}
+
+// One upload, which has the object to itself.
+class ClsUpload::Run {
+public:
+    // Waits for the upload before. False: stopped meanwhile.
+    bool begin(const Ref<ClsUpload>& upload, ProgressMonitor& monitor, LogBase& log) {
+        while (upload->m_busy.exchange(true)) {
+            if (monitor.abortCheck(log)) return fail(log, "Aborted by application");
+            platform::sleepMs(10);
+        }
+        m_upload = upload;
+        m_request = upload->m_request.snapshot();
+        upload->m_counts.total = upload->m_counts.sent = 0;
+        return true;
+    }
+    ~Run() {
+        if (!m_upload) return;
+        m_upload->m_connection.change([](auto& connection) { connection = nullptr; });
+        m_connection = nullptr;  // which closes it
+        m_upload->m_inProgress = false;
+        m_upload->m_busy = false;
+    }
+
+    void show() {
+        m_upload->m_success = false;
+        m_upload->m_inProgress = true;
+    }
+    bool connectToServer(const SocketParams& io, LogBase& log);
+    // Without a connection, the request goes into this output.
+    bool upload(_qvOutput* memory, const SocketParams& io, LogBase& log) {
+        m_upload->m_answer.change([](auto& answer) { answer = {}; });
+        UploadAnswer answer;
+        UploadExchange exchange(m_request, m_upload->m_counts, answer);
+        const bool success =
+            exchange.uploadOnConnection(memory ? *memory : m_connection->output(), m_connection.get(), io, log);
+        m_upload->m_answer.change([&](auto& last) { last = std::move(answer); });
+        if (!memory) m_upload->m_success = success;
+        return success;
+    }
+
+private:
+    Ref<ClsUpload> m_upload;
+    Ref<Socket2> m_connection;
+    UploadRequest m_request;
+};
+
+bool ClsUpload::Run::connectToServer(const SocketParams& io, LogBase& log) {
+    if (m_request.hostname.isEmpty()) return fail(log, "Hostname is empty");
+    ConnectionSettings settings = m_upload->settings();
+    settings.tcpNoDelay = false;
+    settings.connectTimeoutMs = m_request.idleTimeoutMs;
+    log.LogDataBool("usingTls", m_request.tls);
+    const bool direct = m_request.proxyDomain.isEmpty();
+    const XString& host = direct ? m_request.hostname : m_request.proxyDomain;
+    const int port = direct ? m_request.port : m_request.proxyPort;
+    log.LogInfo(direct ? "Connecting directly to HTTP server" : "Connecting to HTTP proxy server");
+    log.LogDataX(direct ? "domain" : "proxyDomain", host);
+    log.LogDataLong(direct ? "port" : "proxyPort", port);
+
+    m_connection = makeRef<Socket2>();
+    m_upload->m_connection.change([&](auto& connection) { connection = m_connection; });
+    const bool connected =
+        m_connection->socket2Connect(host, port, m_request.tls, settings, m_request.idleTimeoutMs, io, log);
+    m_upload->takeFindings(io);
+    return connected;
+}
+
+bool ClsUpload::BlockingUpload(ProgressEvent* progress) {
+    MethodFrame frame(*this, "BlockingUpload", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, progress);
+    const SocketParams io(&monitor);
+    Run run;
+    if (!run.begin(Ref<ClsUpload>(this), monitor, frame.log())) return frame.finish(false);
+    run.show();
+    LogContextExitor context(frame.log(), "uploadToServer");
+    return frame.finish(run.connectToServer(io, frame.log()) && run.upload(nullptr, io, frame.log()));
+}
+
+bool ClsUpload::BeginUpload() {
+    MethodFrame frame(*this, "BeginUpload", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, nullptr);
+    const SocketParams io(&monitor);
+    auto run = std::make_unique<Run>();
+    if (!run->begin(Ref<ClsUpload>(this), monitor, frame.log())) return false;
+    run->show();
+    if (!run->connectToServer(io, frame.log())) return false;
+
+    // The thread has a log of its own, made here so that no wish to stop is lost between.
+    auto log = std::make_unique<_qvLogger>();
+    log->takeSettings(this->log());
+    log->forgetAbortRequest();
+    auto work = [run = std::move(run), log = std::move(log)]() mutable {
+        try {
+            LogContextExitor context(*log, "AsyncUpload");
+            ProgressMonitor quiet(nullptr, 0, 100, 0);
+            const bool success = run->upload(nullptr, SocketParams(&quiet), *log);
+            success ? log->LogInfo("Success.") : log->LogError("Failed.");
+        } catch (const std::exception&) {  // nobody above could catch it; UploadSuccess is false
+        }
+        log.reset();  // before the object whose wishes it shares
+        run.reset();
+    };
+    try {
+        std::thread(std::move(work)).detach();
+    } catch (const std::system_error&) {
+        return fail(frame.log(), "Failed to start the thread of the upload.");
+    }
+    return true;
+}
+
+void ClsUpload::AbortUpload() {
+    if (m_inProgress) put_AbortCurrent(true);
+}
+
+bool ClsUpload::UploadToMemory(DataBuffer& out) {
+    MethodFrame frame(*this, "UploadToMemory", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, nullptr);
+    OutputDataBuffer memory(out);
+    Run run;
+    return frame.finish(run.begin(Ref<ClsUpload>(this), monitor, frame.log()) &&
+                        run.upload(&memory, SocketParams(&monitor), frame.log()));
+}
+
+int ClsUpload::get_PercentUploaded() const {
+    const uint64_t total = m_counts.total;
+    return total ? int(double(m_counts.sent) * 100 / double(total)) : 0;
+}
+
+int ClsUpload::get_ResponseStatus() const {
+    return m_answer.read([](auto& answer) { return answer.status; });
+}
+
+void ClsUpload::get_ResponseHeader(XString& out) const {
+    m_answer.read([&](auto& answer) { return out.setFromUtf8(answer.header); });
+}
+
+void ClsUpload::get_ResponseBody(DataBuffer& out) const {
+    m_answer.read([&](auto& answer) { return out.append(answer.body.bytes()); });
+}
+
+void ClsUpload::get_ResponseBodyStr(XString& out) const {
+    LogNull log;
+    m_answer.read([&](auto& answer) {
+        return bytesToTextByCharsetName(answer.charset.isEmpty() ? "utf-8" : answer.charset.getString(), answer.body,
+                                        out, log);
+    });
+}
+
+void ClsUpload::put_BandwidthThrottleUp(int bytesPerSecond) {
+    _clsTls::put_BandwidthThrottleUp(bytesPerSecond);
+    if (const Ref<Socket2> connection = m_connection.snapshot()) connection->setBandwidthThrottleUp(bytesPerSecond);
+}
+
+size_t ClsUpload::getHeapSize() const {
+    return m_answer.read([](auto& answer) { return answer.body.getSize(); });
+}
+
+}  // namespace quarvel

@@ -1,0 +1,346 @@
+#include "http/engine/UploadExchange.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "compress/GzipStream.h"
+#include "core/AccountingPause.h"
+#include "core/Ascii.h"
+#include "crypto/random/Random.h"
+#include "header/FileTypes.h"
+#include "http/engine/HeaderLog.h"
+#include "http/engine/HttpRequestBuilder.h"
+#include "http/engine/HttpResult.h"
+#include "io/FileDataSource.h"
+#include "io/FileSys.h"
+#include "net/conn/Socket2.h"
+
+namespace quarvel {
+namespace {
+
+constexpr size_t longestHeader = 1 << 20, longestChunkLine = 16384, receiveSize = 65536;
+
+// What stands between double quotes must not end them, nor their line.
+void appendQuoted(TextView name, StringBuffer& out) {
+    out.appendChar('"');
+    for (char c : name.view()) {
+        if (c == '"' || c == '\r' || c == '\n')
+            out.append(c == '"' ? "%22" : c == '\r' ? "%0D" : "%0A");
+        else
+            out.appendChar(uint8_t(c));
+    }
+    out.appendChar('"');
+}
+
+void appendTypeOf(TextView fileName, StringBuffer& out) {
+    const size_t dot = fileName.view().rfind('.');
+    if (dot == std::string_view::npos) return;
+    StringBuffer extension(fileName.view().substr(dot + 1)), type;
+    extension.toLowerCase();
+    contentTypeForExtension(extension, type);
+    out.append3("Content-Type: ", type.isEmpty() ? "application/octet-stream" : type.getString(), "\r\n");
+}
+
+void appendLogin(TextView field, const XString& login, const XString& password, StringBuffer& out) {
+    if (login.isEmpty() || password.isEmpty()) return;
+    StringBuffer value;
+    basicAuthorization(login, password, value);
+    out.append3(field, ": ", value);
+    out.appendCrlf();
+}
+
+// Keeps what the server says while it is being sent the body. A refusal ends the sending.
+class EarlyAnswer final : public SocketDataReceiver {
+public:
+    EarlyAnswer(Socket2* connection, const SocketParams& io) : m_connection(connection), m_io(io) {
+        if (connection) io.receiver = this;
+    }
+    ~EarlyAnswer() override { m_io.receiver = nullptr; }
+    EarlyAnswer(const EarlyAnswer&) = delete;
+    EarlyAnswer& operator=(const EarlyAnswer&) = delete;
+
+    // Gives it to those who read the answer; false when there is none.
+    bool handOver() {
+        m_io.receiver = nullptr;
+        if (m_arrived.isEmpty()) return false;
+        m_connection->addToReceiveBuffer(m_arrived.bytes());
+        return true;
+    }
+
+private:
+    bool socketDataReceived(std::span<const uint8_t> bytes, const SocketParams&, LogBase&) override {
+        if (m_arrived.getSize() + bytes.size() > longestHeader) return false;
+        m_arrived.append(bytes);
+        constexpr size_t statusAt = 9;  // behind "HTTP/1.1 "
+        const std::string_view text = m_arrived.text();
+        return text.size() <= statusAt || !text.starts_with("HTTP/1.") || text[statusAt] < '3';
+    }
+
+    Socket2* const m_connection;
+    const SocketParams& m_io;
+    DataBuffer m_arrived;
+};
+
+}  // namespace
+
+// The request
+
+bool UploadExchange::buildHeader(StringBuffer& out, LogBase& log) const {
+    const auto& request = m_request;
+    if (!HttpRequestBuilder::isOneLine(request.path, "Path", log) ||
+        !HttpRequestBuilder::isOneLine(request.hostname, "Hostname", log))
+        return false;
+    out.setSecure(true);
+    const HttpRoute server(request.hostname, request.port, request.tls, false);
+    out.append("POST ");
+    if (!request.proxyDomain.isEmpty()) server.appendSite(out);
+    if (request.path.isEmpty() || (!request.proxyDomain.isEmpty() && !request.path.view().starts_with('/')))
+        out.appendChar('/');
+    out.append2(request.path, " HTTP/1.1\r\nHost: ");
+    server.appendHost(out);
+    out.append("\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\n"
+               "Connection: keep-alive\r\n");
+    if (request.expect100Continue) out.append("Expect: 100-continue\r\n");
+    appendLogin("Authorization", request.login, request.password, out);
+    if (!request.proxyDomain.isEmpty())
+        appendLogin("Proxy-Authorization", request.proxyLogin, request.proxyPassword, out);
+    for (auto& [name, value] : request.customHeaders.entries()) {
+        if (value.isEmpty() || (request.expect100Continue && equalIgnoringCase(name, "expect"))) continue;
+        if (!HttpRequestBuilder::isOneLine(name, "custom header", log) ||
+            !HttpRequestBuilder::isOneLine(value, "custom header", log))
+            return false;
+        out.append3(name, ": ", value);
+        out.appendCrlf();
+    }
+    out.append3("Content-Type: multipart/form-data; boundary=", m_boundary, "\r\nContent-Length: ");
+    out.appendUInt64(m_bodySize);
+    out.append("\r\n\r\n");
+    return true;
+}
+
+// All of the body but the files' bytes, so that its size is known.
+bool UploadExchange::prepareBody(LogBase& log) {
+    DataBuffer random;
+    if (!genRandomBytes(8, random, log)) return false;
+    m_boundary.appendCharN('-', 27);
+    m_boundary.appendHexBytes(random.getData(), random.getSize(), false);
+
+    for (auto& [name, value] : m_request.params) {
+        m_params.append3("--", m_boundary, "\r\nContent-Disposition: form-data; name=");
+        appendQuoted(name, m_params);
+        m_params.append3("\r\n\r\n", value, "\r\n");
+    }
+    m_end.append3("--", m_boundary, "--\r\n");
+    m_bodySize = m_params.getSize() + m_end.getSize();
+
+    bool allSized = true;
+    for (auto& [name, path] : m_request.files) {
+        bool ok = false;
+        File file{path, FileSys::fileSize64(path, ok, log), {}};
+        if (!ok) {  // blanks around a name are hardly meant, yet may be part of it
+            file.path.trim2();
+            file.size = FileSys::fileSize64(file.path, ok, log);
+        }
+        if (!ok) {
+            log.LogError("Failed to get file size information");
+            log.LogDataX("path", path);
+            allSized = false;
+            continue;
+        }
+        StringBuffer fileName(path);
+        fileName.trim();
+        fileName.stripDirectory();
+        file.header.append3("--", m_boundary, "\r\nContent-Disposition: form-data; name=");
+        appendQuoted(name, file.header);
+        file.header.append("; filename=");
+        appendQuoted(fileName, file.header);
+        file.header.appendCrlf();
+        appendTypeOf(fileName, file.header);
+        file.header.appendCrlf();
+        m_bodySize += file.header.getSize() + file.size + 2;
+        m_files.push_back(std::move(file));
+    }
+    if (allSized) return true;
+    XString folder;
+    FileSys::getCurrentDir(folder);
+    log.LogDataX("currentDir", folder);
+    return false;
+}
+
+bool UploadExchange::write(TextView bytes, const char* failure, _qvOutput& out, const SocketParams& io, LogBase& log) {
+    if (!out.writeString(bytes, io, log)) return fail(log, failure);
+    m_counts.sent += bytes.size();
+    return true;
+}
+
+bool UploadExchange::writeFile(const File& file, std::vector<uint8_t>& buffer, _qvOutput& out, const SocketParams& io,
+                               LogBase& log) {
+    log.LogDataX("sourceFile", file.path);
+    _qvFileDataSource source;
+    if (!source.openDataSourceFileUtf8(file.path, log)) {
+        log.LogDataX("path", file.path);
+        return fail(log, "Failed to open file for upload.");
+    }
+    for (uint64_t rest = file.size; rest;) {
+        size_t count = 0;
+        bool end = false;
+        const size_t wanted = size_t(std::min<uint64_t>(rest, buffer.size()));
+        if (!source.readSourceChunk(buffer.data(), wanted, count, end, io, m_request.idleTimeoutMs, log)) return false;
+        if (count == 0) return fail(log, "The file has become shorter since the upload began.");
+        if (!write({reinterpret_cast<const char*>(buffer.data()), count}, "Failed to send file data.", out, io, log))
+            return false;
+        rest -= count;
+    }
+    return true;
+}
+
+bool UploadExchange::writeBody(_qvOutput& out, const SocketParams& io, LogBase& log) {
+    if (!write(m_params, "Failed to write params to output", out, io, log)) return false;
+    log.LogDataLong("numFilesToUpload", int64_t(m_files.size()));
+    std::vector<uint8_t> buffer(m_files.empty() ? 0 : 1 << 18);
+    for (const File& file : m_files) {
+        if (!write(file.header, "Failed to write to output.", out, io, log) ||
+            !writeFile(file, buffer, out, io, log) || !write("\r\n", "Failed to write to output..", out, io, log))
+            return false;
+    }
+    return write(m_end, "Failed to write to output...", out, io, log);
+}
+
+bool UploadExchange::uploadOnConnection(_qvOutput& out, Socket2* connection, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "uploadOnConnection");
+    m_answer = {};
+    StringBuffer header;
+    if (!prepareBody(log) || !buildHeader(header, log)) return false;
+    m_counts.total = header.getSize() + m_bodySize;
+    if (io.monitor()) io.monitor()->progressReset(int64_t(m_counts.total));
+    if (log.isVerbose()) logHttpHeader("requestHeader", header, log);
+    if (!write(header, "Failed to write HTTP header to output", out, io, log)) {
+        log.LogDataLong("headerSize", int64_t(header.getSize()));
+        return false;
+    }
+    const bool asksFirst = header.containsNoCase("\r\nExpect: 100-continue");
+    if (connection && asksFirst) {
+        log.LogInfo("Fetching the 100 Continue response...");
+        if (!fetch100Continue(*connection, io, log)) return false;
+    }
+
+    EarlyAnswer early(connection, io);
+    const bool sent = writeBody(out, io, log);
+    log.LogDataInt64("numBytesSent", int64_t(m_counts.sent));
+    const bool isAborted = io.found.aborted || (io.monitor() && io.monitor()->isAborted(log));
+    const bool hasAnswer = early.handOver();
+    if (!sent && isAborted) return fail(log, "Aborted by application");
+    if (!connection || (!sent && !hasAnswer)) return sent;
+    log.LogInfo(sent ? "Upload sent, fetching HTTP response..."
+                     : "The server has answered before it had the whole request.");
+    return fetchHttpResponse(*connection, io, log) && sent;
+}
+
+// The answer
+
+// Everything up to and with a marker, which must come within so many bytes.
+bool UploadExchange::fetchThrough(TextView marker, size_t most, Socket2& connection, StringBuffer& out,
+                                  const SocketParams& io, LogBase& log) {
+    DataBufferView& held = *connection.rumGetBuffer();
+    DataBuffer taken;
+    while (!held.takeThrough(marker, taken)) {
+        DataBuffer arrived;
+        if (held.getViewSize() > most) return fail(log, "The server sends lines without an end.");
+        if (!connection.receiveBytes(receiveSize, arrived, m_request.idleTimeoutMs, io, log)) return false;
+        held.append(arrived.bytes());
+    }
+    out.setString(taken.text());
+    return true;
+}
+
+bool UploadExchange::fetch100Continue(Socket2& connection, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "fetch100Continue");
+    const AccountingPause pause(io.monitor());
+    StringBuffer text;
+    if (!fetchThrough("\r\n\r\n", longestHeader, connection, text, io, log))
+        return fail(log, "Failed to fetch 100 Continue response.");
+    const bool goesOn = text.beginsWithNoCase("HTTP/1.1 100");
+    if (!goesOn) log.LogError("Server responded with a failed status for the Continue response.");
+    if (!goesOn || log.isVerbose()) logHttpHeader("continueResponse", text, log);
+    return goesOn;
+}
+
+bool UploadExchange::fetchHttpResponse(Socket2& connection, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "fetchHttpResponse");
+    const AccountingPause pause(io.monitor());
+    HttpResponseHeader header;
+    for (const char* failure = "Failed to receive until double-CRLF";;) {
+        StringBuffer& text = m_answer.header;
+        if (!fetchThrough("\r\n\r\n", longestHeader, connection, text, io, log)) return fail(log, failure);
+        if (log.isVerbose()) logHttpHeader("responseHeader", text, log);
+        StringBuffer firstLine(text.view().substr(0, text.view().find('\n')));
+        firstLine.removeCharOccurrences(' ');
+        firstLine.trim();
+        if (!firstLine.equalsNoCase("HTTP/1.1100Continue")) break;
+        text.clear();
+        log.LogInfo("Processing 100 CONTINUE response..");
+        failure = "Failed to receive after 100 Continue";
+    }
+    if (!header.loadResponseHeader(m_answer.header, log) || header.statusCode == 0)
+        return fail(log, "Received unexpected HTTP response");
+    m_answer.status = header.statusCode;
+    header.getCharset(m_answer.charset);
+    log.LogDataLong("responseStatusCode", header.statusCode);
+    if (!fetchResponseData(connection, header, io, log)) return fail(log, "Failed to fetch response data.");
+
+    DataBuffer& body = m_answer.body;
+    if (body.getSize() > 10 && body.beginsWith("\x1F\x8B", 2)) {
+        DataBuffer inflated;
+        if (unGzipDbToDb(body, inflated, nullptr, log)) body.takeDb(inflated);
+    }
+    if (header.statusCode == 200) return true;
+    log.LogError("Failed because response status code is not 200");
+    log.LogDataLong("responseStatusCode", header.statusCode);
+    return false;
+}
+
+bool UploadExchange::fetchResponseData(Socket2& connection, const HttpResponseHeader& header, const SocketParams& io,
+                                       LogBase& log) {
+    LogContextExitor context(log, "fetchResponseData");
+    const uint32_t timeoutMs = m_request.idleTimeoutMs;
+    if (header.listHas("Transfer-Encoding", "chunked")) {
+        if (log.isVerbose()) log.LogInfo("Reading chunked response...");
+        return fetchChunks(connection, io, log);
+    }
+    if (!header.hasContentLength)
+        return rumReceiveToEnd(connection, m_answer.body, receiveSize, timeoutMs, io, log) ||
+               fail(log, "Failed to read response data");
+    if (header.contentLength == 0) return true;
+    log.LogDataInt64("contentLength", int64_t(header.contentLength));
+    if (rumReceiveN(connection, header.contentLength, m_answer.body, receiveSize, timeoutMs, io, log)) return true;
+    logHttpHeader("responseHeader", m_answer.header, log);
+    return fail(log, "Failed to read response data.");
+}
+
+bool UploadExchange::fetchChunks(Socket2& connection, const SocketParams& io, LogBase& log) {
+    const uint32_t timeoutMs = m_request.idleTimeoutMs;
+    for (StringBuffer line;;) {
+        if (!fetchThrough("\r\n", longestChunkLine, connection, line, io, log))
+            return fail(log, "Failed to response chunk size");
+        uint64_t size = 0;
+        size_t digits = 0;
+        for (int value; (value = hexValue(line.charAt(digits))) >= 0; ++digits) {
+            if (size >> 60) return fail(log, "Failed to response chunk size");
+            size = size << 4 | uint64_t(value);
+        }
+        if (digits == 0) return fail(log, "Failed to response chunk size");
+        if (size == 0) break;
+        if (!rumReceiveN(connection, size, m_answer.body, receiveSize, timeoutMs, io, log))
+            return fail(log, "Failed to get chunked response data");
+        DataBuffer lineEnd;
+        if (!rumReceiveN(connection, 2, lineEnd, receiveSize, timeoutMs, io, log))
+            return fail(log, "Failed to get CRLF in chunked response data");
+    }
+    // What follows says nothing that is needed, and the answer is whole without it.
+    StringBuffer trailer;
+    for (size_t size = 0; size < longestHeader; size += trailer.getSize())
+        if (!fetchThrough("\r\n", longestChunkLine, connection, trailer, io, log) || trailer.equals("\r\n")) break;
+    return true;
+}
+
+}  // namespace quarvel
