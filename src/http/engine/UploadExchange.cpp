@@ -19,6 +19,7 @@ namespace quarvel {
 namespace {
 
 constexpr size_t longestHeader = 1 << 20, longestChunkLine = 16384, receiveSize = 65536;
+constexpr size_t sendSize = 1 << 18;
 
 // What stands between double quotes must not end them, nor their line.
 void appendQuoted(TextView name, StringBuffer& out) {
@@ -168,13 +169,18 @@ bool UploadExchange::prepareBody(LogBase& log) {
 }
 
 bool UploadExchange::write(TextView bytes, const char* failure, _qvOutput& out, const SocketParams& io, LogBase& log) {
-    if (!out.writeString(bytes, io, log)) return fail(log, failure);
-    m_counts.sent += bytes.size();
+    m_pending.appendStr(bytes);
+    return m_pending.getSize() < sendSize || flush(failure, out, io, log);
+}
+
+bool UploadExchange::flush(const char* failure, _qvOutput& out, const SocketParams& io, LogBase& log) {
+    if (!out.writeDb(m_pending, io, log)) return fail(log, failure);
+    m_counts.sent += m_pending.getSize();
+    m_pending.clear();
     return true;
 }
 
-bool UploadExchange::writeFile(const File& file, std::vector<uint8_t>& buffer, _qvOutput& out, const SocketParams& io,
-                               LogBase& log) {
+bool UploadExchange::writeFile(const File& file, _qvOutput& out, const SocketParams& io, LogBase& log) {
     log.LogDataX("sourceFile", file.path);
     _qvFileDataSource source;
     if (!source.openDataSourceFileUtf8(file.path, log)) {
@@ -184,11 +190,12 @@ bool UploadExchange::writeFile(const File& file, std::vector<uint8_t>& buffer, _
     for (uint64_t rest = file.size; rest;) {
         size_t count = 0;
         bool end = false;
-        const size_t wanted = size_t(std::min<uint64_t>(rest, buffer.size()));
-        if (!source.readSourceChunk(buffer.data(), wanted, count, end, io, m_request.idleTimeoutMs, log)) return false;
+        const size_t wanted = size_t(std::min<uint64_t>(rest, sendSize - m_pending.getSize()));
+        uint8_t* const to = m_pending.getAppendPtr(wanted);
+        if (!source.readSourceChunk(to, wanted, count, end, io, m_request.idleTimeoutMs, log)) return false;
         if (count == 0) return fail(log, "The file has become shorter since the upload began.");
-        if (!write({reinterpret_cast<const char*>(buffer.data()), count}, "Failed to send file data.", out, io, log))
-            return false;
+        m_pending.addToSize(count);
+        if (m_pending.getSize() == sendSize && !flush("Failed to send file data.", out, io, log)) return false;
         rest -= count;
     }
     return true;
@@ -197,13 +204,13 @@ bool UploadExchange::writeFile(const File& file, std::vector<uint8_t>& buffer, _
 bool UploadExchange::writeBody(_qvOutput& out, const SocketParams& io, LogBase& log) {
     if (!write(m_params, "Failed to write params to output", out, io, log)) return false;
     log.LogDataLong("numFilesToUpload", int64_t(m_files.size()));
-    std::vector<uint8_t> buffer(m_files.empty() ? 0 : 1 << 18);
     for (const File& file : m_files) {
         if (!write(file.header, "Failed to write to output.", out, io, log) ||
-            !writeFile(file, buffer, out, io, log) || !write("\r\n", "Failed to write to output..", out, io, log))
+            !writeFile(file, out, io, log) || !write("\r\n", "Failed to write to output..", out, io, log))
             return false;
     }
-    return write(m_end, "Failed to write to output...", out, io, log);
+    return write(m_end, "Failed to write to output...", out, io, log) &&
+           flush("Failed to write to output....", out, io, log);
 }
 
 bool UploadExchange::uploadOnConnection(_qvOutput& out, Socket2* connection, const SocketParams& io, LogBase& log) {
@@ -214,12 +221,14 @@ bool UploadExchange::uploadOnConnection(_qvOutput& out, Socket2* connection, con
     m_counts.total = header.getSize() + m_bodySize;
     if (io.monitor()) io.monitor()->progressReset(int64_t(m_counts.total));
     if (log.isVerbose()) logHttpHeader("requestHeader", header, log);
-    if (!write(header, "Failed to write HTTP header to output", out, io, log)) {
+    const bool asksFirst = connection && header.containsNoCase("\r\nExpect: 100-continue");
+    m_pending.setSecure(true);  // it holds the login
+    constexpr auto failure = "Failed to write HTTP header to output";
+    if (!write(header, failure, out, io, log) || (asksFirst && !flush(failure, out, io, log))) {
         log.LogDataLong("headerSize", int64_t(header.getSize()));
         return false;
     }
-    const bool asksFirst = header.containsNoCase("\r\nExpect: 100-continue");
-    if (connection && asksFirst) {
+    if (asksFirst) {
         log.LogInfo("Fetching the 100 Continue response...");
         if (!fetch100Continue(*connection, io, log)) return false;
     }

@@ -64,9 +64,9 @@ private:
     bool prepareBody(LogBase& log);
     bool buildHeader(StringBuffer& out, LogBase& log) const;
     bool write(TextView bytes, const char* failure, _qvOutput& out, const SocketParams& io, LogBase& log);
+    bool flush(const char* failure, _qvOutput& out, const SocketParams& io, LogBase& log);
     bool writeBody(_qvOutput& out, const SocketParams& io, LogBase& log);
-    bool writeFile(const File& file, std::vector<uint8_t>& buffer, _qvOutput& out, const SocketParams& io,
-                   LogBase& log);
+    bool writeFile(const File& file, _qvOutput& out, const SocketParams& io, LogBase& log);
 
     bool fetch100Continue(Socket2& connection, const SocketParams& io, LogBase& log);
     bool fetchHttpResponse(Socket2& connection, const SocketParams& io, LogBase& log);
@@ -81,7 +81,7 @@ private:
     StringBuffer m_boundary, m_params, m_end;
     std::vector<File> m_files;
     uint64_t m_bodySize = 0;
-    bool m_waitsForContinue = false;
+    DataBuffer m_pending;  // goes out when it is full: the network would hold back many small pieces
 };
 
 }  // namespace quarvel
