@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "pki/x509/Certificate.h"
+
+namespace quarvel {
+
+// What came of opening the signed and encrypted layers of a message. Two flags only go from true to false: one bad
+// signature or closed envelope is enough.
+struct UnwrapInfo {
+    // Wishes
+    bool stopAtMultipartMixed = true;  // what is in such a part is left as it is
+    bool skipEncrypted = false;
+    bool skipSigned = false;
+
+    bool unwrapAttempted = false;
+    bool signaturesValid = true;
+    bool decryptOk = true;
+    int numSignedLayers = 0;
+    int numEncryptedLayers = 0;
+    struct Signer {
+        Ref<Certificate> certificate;
+        StringBuffer signingTime;  // YYMMDDhhmmssZ, or empty
+    };
+    std::vector<Signer> signers;
+    std::vector<Ref<Certificate>> decryptCerts;
+
+    void resetOutcome() {
+        unwrapAttempted = false;
+        signaturesValid = decryptOk = true;
+        numSignedLayers = numEncryptedLayers = 0;
+    }
+};
+
+}  // namespace quarvel
