@@ -5,9 +5,9 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "header/ParamPieces.h"
 #include "header/ParamString.h"
 #include "text/CharsetChoice.h"
-#include "text/ContentCoding.h"
 
 namespace quarvel {
 
@@ -20,44 +20,6 @@ std::atomic<bool> noFormatFlowed{false};
 std::string_view upTo(std::string_view text, std::string_view set, size_t from) {
     return text.substr(from, std::min(text.find_first_of(set, from), text.size()) - from);
 }
-
-// A name in pieces (RFC 2231): name*0*=utf-8''...; name*1="..."
-class NamePieces {
-public:
-    void add(std::string_view parameter, std::string_view value) {
-        std::string_view number = parameter.substr(parameter.find('*') + 1);
-        Piece piece{std::strtoul(std::string(number).c_str(), nullptr, 10), parameter.ends_with('*'),
-                    std::string(value)};
-        // A second beginning is the better one.
-        bool restarts = piece.number == 0 && std::any_of(m_pieces.begin(), m_pieces.end(),
-                                                         [](const Piece& other) { return other.number == 0; });
-        if (restarts) m_pieces.clear();
-        m_pieces.push_back(std::move(piece));
-    }
-    bool isEmpty() const { return m_pieces.empty(); }
-
-    void decode(StringBuffer& out, LogBase& log) {
-        std::stable_sort(m_pieces.begin(), m_pieces.end(),
-                         [](const Piece& a, const Piece& b) { return a.number < b.number; });
-        // Only the first piece names a charset; pieces without "*" at the end are as they stand.
-        StringBuffer encoded(m_pieces[0].isEncoded ? "" : "''"), charset;
-        for (const Piece& piece : m_pieces) {
-            if (piece.isEncoded)
-                encoded.append(piece.text);
-            else
-                ContentCoding::urlEncodeRfc3986(piece.text.data(), piece.text.size(), encoded);
-        }
-        ContentCoding::decodeStarEncoded(encoded, "utf-8", out, charset, log);
-    }
-
-private:
-    struct Piece {
-        unsigned long number;
-        bool isEncoded;
-        std::string text;
-    };
-    std::vector<Piece> m_pieces;
-};
 
 void appendParameter(TextView name, const StringBuffer& value, bool quoted, StringBuffer& out) {
     quoted |= value.containsAnyOf(" \t;,=\"\\");
@@ -98,7 +60,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
                       {"smime-type", m_smimeType},
                       {"report-type", m_reportType},
                       {"type", m_typeParam}};
-    NamePieces pieces;
+    ParamPieces pieces;
     for (size_t at = 0; at < rest.size();) {
         size_t equals = rest.find('=', at);
         if (equals == npos) break;
@@ -130,7 +92,6 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
         }
     }
     if (pieces.isEmpty()) return;
-    m_name.weakClear();
     pieces.decode(m_name, log);
     m_name.trim();
 }

@@ -94,6 +94,7 @@ public:
     // Content-Type
     const StringBuffer& getContentType() const { return m_contentType.m_mediaType; }  // in lower case
     const _qvContentType& contentTypeFields() const { return m_contentType; }
+    void getContentTypeValue(const _qvCharset& charset, StringBuffer& out) const;  // as the field would say it
     const StringBuffer& getName() const { return m_contentType.m_name; }
     const StringBuffer& getBoundary() const { return m_contentType.m_boundary; }
     void setContentType(TextView type, bool rewrite, LogBase& log);
@@ -141,9 +142,9 @@ public:
     void removeAllParts();
     Part replacePart(int index, Part part);  // gives the one that stood there
     MimeMessage2* getParent() const { return m_parent; }
-    int getLevel() const;   // how many parts it is in
-    int getHeight() const;  // how many levels are in it
-    Part extractAppleDoubleDataFork();       // the file itself of a file with its Macintosh attributes
+    int getLevel() const;               // how many parts it is in
+    int getHeight() const;              // how many levels are in it
+    Part extractAppleDoubleDataFork();  // the file itself of a file with its Macintosh attributes
 
     // The decoded body
     DataBuffer& getBodyDb() { return m_body; }

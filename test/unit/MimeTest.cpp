@@ -1,0 +1,302 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "PythonJudge.h"
+#include "core/LogBase.h"
+#include "header/EmailAddress.h"
+#include "mail/mime/ExpressionToken.h"
+#include "mail/mime/HtmlLinks.h"
+#include "mail/mime/MimeMessage2.h"
+#include "mail/mime/SharedMime.h"
+
+using namespace quarvel;
+
+namespace {
+
+LogNull noLog;
+
+MimeMessage2::Part load(std::string_view mime, bool asText = false) {
+    auto part = MimeMessage2::createNewObject();
+    part->loadMimeComplete(mime, asText, false, noLog);
+    return part;
+}
+
+std::string written(const MimeMessage2& part) {
+    DataBuffer out;
+    part.getMimeTextDb(out, false, noLog);
+    return std::string(out.text());
+}
+
+// text/plain "Hi"(text/html "x"), with each body
+std::string shape(const MimeMessage2& part) {
+    std::string all(part.getContentType().view());
+    if (!part.getBodyDb().isEmpty()) all += "=" + std::string(part.getBodyDb().text());
+    if (part.getNumParts() == 0) return all;
+    all += "(";
+    for (int i = 0; i < part.getNumParts(); ++i) all += (i ? ", " : "") + shape(*part.getPart(i));
+    return all + ")";
+}
+
+std::string with(std::string text, std::string_view from, std::string_view to) {
+    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
+        text.replace(at, from.size(), to);
+    return text;
+}
+
+const std::string twoParts =
+    "Subject: Two\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\nPreamble\r\n--b\r\n\r\nFirst\r\n\r\nline\r\n"
+    "--b\r\nContent-Type: text/html\r\n\r\n<p>2</p>\r\n--b--\r\nEpilogue";
+
+}  // namespace
+
+TEST(Mime, ReadsEveryKindOfLineEnd) {
+    const std::string expected = "multipart/mixed(=First\r\n\r\nline, text/html=<p>2</p>)";
+    for (const char* lineEnd : {"\r\n", "\n", "\r", "\r\r\n"})
+        for (bool asText : {false, true}) {
+            EXPECT_EQ(shape(*load(with(twoParts, "\r\n", lineEnd), asText)), expected) << int(lineEnd[0]) << asText;
+        }
+    // Binary data in such a message stay as they are.
+    std::string binary = "Content-Type: image/x\nContent-Transfer-Encoding: binary\n\nA\nB\r\r\nC";
+    EXPECT_EQ(load(binary)->getBodyDb().text(), "A\nB\r\r\nC");
+    std::string inside = "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: image/x\n\n" +
+                         std::string("A\nB\0C", 5) + "\n--b--\n";
+    EXPECT_EQ(load(inside)->getPart(0)->getBodyDb().text(), std::string_view("A\nB\0C", 5));
+}
+
+TEST(Mime, ReadsWhatBreaksTheRules) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"From joe Tue Dec 1\r\nContent-Type: text/plain\r\n\r\nHi", "text/plain=Hi"},
+        {"\r\nNo header", "=No header"},
+        {"Subject: header only", ""},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nno last line", "multipart/mixed(=no last line)"},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b \t\r\n\r\npadded\r\n--b--", "multipart/mixed(=padded)"},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n1234\r\n--b\r\n\r\nafter a scrap\r\n--b--",
+         "multipart/mixed(=after a scrap)"},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\nnothing here", "multipart/mixed=nothing here"},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\none----b\r\n--b2\r\n--b--",
+         "multipart/mixed(=one----b\r\n--b2)"},
+        {"Content-Type: multipart/mixed; boundary==_alternative 12\r\n\r\n--=_alternative 12\r\n\r\none\r\n"
+         "--=_alternative 12--",
+         "multipart/mixed(=one)"},
+        {"Content-Type: text/plain\r\n\r\n \r\n<X-HTML>a", "text/html= \r\n<X-HTML>a"},
+        // Inner parts with the boundary of the outer one: nothing is lost.
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: multipart/alternative; boundary=b\r\n"
+         "\r\n--b\r\n\r\nfirst\r\n--b--\r\n--b\r\n\r\nsecond\r\n--b--",
+         "multipart/mixed(multipart/alternative, =first, =second)"},
+    };
+    for (auto& [mime, expected] : cases) EXPECT_EQ(shape(*load(mime)), expected) << mime;
+}
+
+TEST(Mime, KeepsTextAsUtf8AndWritesItInItsCharset) {
+    const struct {
+        std::string fields, body, charset, text;
+    } cases[] = {
+        {"Content-Type: text/plain", "Gr\xC3\xBC\xC3\x9F", "", "Grüß"},
+        {"Content-Type: text/plain", "\xD0\x9F\xD1\x80\xD0\xB8", "", "При"},
+        {"Content-Type: text/plain", "Gr\xFC\xDF", "iso-8859-1", "Grüß"},
+        {"Content-Type: text/plain", "\x93Gr\xFC\xDF\x94", "windows-1252", "“Grüß”"},
+        {"Content-Type: text/plain", std::string(9000, '.') + "\xFC", "iso-8859-1", std::string(9000, '.') + "ü"},
+        {"Content-Type: text/plain; charset=us-ascii", "Gr\xC3\xBC\xC3\x9F", "us-ascii", "Grüß"},
+        {"Content-Type: text/plain; charset=iso-8859-5", "\xBF\xE0\xD8", "iso-8859-5", "При"},
+        {"Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable",
+         "=93Gr=FC=DF=94", "windows-1252", "“Grüß”"},
+        {"Content-Type: text/plain; charset=shift_jis\r\nContent-Transfer-Encoding: base64", "k/qWew==\r\n",
+         "shift_jis", "日本"},
+        {"Content-Type: text/plain; charset=utf-16\r\nContent-Transfer-Encoding: base64", "//4g/A==\r\n", "unicode",
+         "ﰠ"},
+        {"Content-Type: text/html", "<meta charset=iso-8859-2>\xB1", "iso-8859-2", "<meta charset=iso-8859-2>ą"},
+        // Attachments are no text, whatever they say.
+        {"Content-Type: text/plain; charset=iso-8859-1\r\nContent-Disposition: attachment; filename=a.txt", "\xFC", "",
+         "\xFC"},
+        {"Content-Type: application/xml", "<?xml version='1.0' encoding='iso-8859-1'?><a>\xFC</a>", "",
+         "<?xml version='1.0' encoding='iso-8859-1'?><a>\xFC</a>"},
+        {"Content-Type: text/plain; charset=iso-8859-1", std::string("\0\xFC", 2), "", std::string("\0\xFC", 2)},
+    };
+    for (auto& each : cases) {
+        auto part = load(each.fields + "\r\n\r\n" + each.body);
+        EXPECT_EQ(part->getCharsetName(), each.charset) << each.fields;
+        EXPECT_EQ(part->getBodyDb().text(), each.text) << each.fields;
+        if (each.charset == "us-ascii") continue;
+        EXPECT_TRUE(written(*part).ends_with("\r\n\r\n" + each.body)) << written(*part);
+    }
+    // What the charset lacks makes it utf-8.
+    auto part = load("Content-Type: text/plain; charset=iso-8859-1\r\n\r\nx");
+    part->setBodyFromXString("😀");
+    EXPECT_TRUE(written(*part).starts_with("Content-Type: text/plain; charset=utf-8")) << written(*part);
+    EXPECT_TRUE(written(*part).ends_with("\r\n\r\n😀"));
+    part->setBodyFromPlainText("Grüße", noLog);
+    EXPECT_STREQ(part->getCharsetName(), "iso-8859-1");
+    part->setBodyFromPlainText("😀", noLog);
+    EXPECT_STREQ(part->getCharsetName(), "utf-8");
+}
+
+TEST(Mime, KeepsFieldsAndWhatTheySayInStep) {
+    auto part = MimeMessage2::createNewObject();
+    part->setHeaderField("content-disposition", "Attachment; size=3; filename=\"my \\\"best\\\" photo.jpg\"", noLog);
+    EXPECT_TRUE(part->isAttachment());
+    EXPECT_EQ(part->getFilename().view(), "my \"best\" photo.jpg");
+    part->setDispositionValue("inline", noLog);
+    EXPECT_EQ(part->header().findField("Content-Disposition")->value().view(),
+              "inline; filename=\"my \\\"best\\\" photo.jpg\"");
+    part->setDispositionValue("", noLog);
+    EXPECT_TRUE(part->getFilename().isEmpty() && part->getNumHeaderFields() == 0);
+    part->setFilename("ü;a.pdf", noLog);
+    EXPECT_EQ(written(*part).substr(0, 44), "Content-Disposition: attachment; filename=\"=");
+    EXPECT_EQ(load(written(*part))->getFilename().view(), "ü;a.pdf");
+    part->setHeaderField("Content-Disposition", "attachment; filename*1*=%20plan.txt; filename*0*=utf-8''gro%C3%9Fer",
+                         noLog);
+    EXPECT_EQ(part->getFilename().view(), "großer plan.txt");
+
+    part->setHeaderField("Content-Type", "Text/HTML;  Charset=\"ISO-8859-1\"", noLog);
+    EXPECT_EQ(part->getContentType().view(), "text/html");
+    EXPECT_EQ(part->getCodePage(), 28591);
+    EXPECT_EQ(part->header().findField("Content-Type")->value().view(), "Text/HTML;  Charset=\"ISO-8859-1\"");
+    MimeMessage2::TypeFields fields;
+    fields.type = "application/x-pkcs7-mime";
+    fields.smimeType = "Signed-Data";
+    part->setContentTypeFields(fields, noLog);
+    EXPECT_TRUE(part->isSignedData() && !part->isEncrypted());
+    part->removeHeaderField("content-type", true);
+    EXPECT_TRUE(part->getContentType().isEmpty());
+}
+
+TEST(Mime, WritesWhatItRead) {
+    EXPECT_EQ(written(*load(twoParts)),
+              "Subject: Two\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nFirst\r\n\r\nline\r\n"
+              "--b\r\nContent-Type: text/html\r\n\r\n<p>2</p>\r\n--b--\r\n");
+    // A signed part is written as it came, and so is everything beside it.
+    std::string signedMail =
+        "Content-Type: multipart/signed; boundary=s; protocol=\"application/pkcs7-signature\"\r\n\r\n"
+        "--s\r\nSubject:   odd\r\n  folding\r\n\r\n\r\nText \r\n\r\n--s\r\n\r\nsignature\r\n"
+        "--s\r\n\r\nthird\r\n--s--\r\n";
+    EXPECT_EQ(written(*load(signedMail)), signedMail);
+    auto part = load(signedMail);
+    part->getPart(0)->getRawMimeDb().clear();
+    EXPECT_EQ(load(written(*part))->getPart(0)->getBodyDb().text(), "\r\nText \r\n");
+}
+
+TEST(Mime, LimitsWhatMessagesMayCost) {
+    std::string nested;
+    for (int i = 0; i < 10'000; ++i)
+        nested +=
+            "Content-Type: multipart/mixed; boundary=" + std::to_string(i) + "\r\n\r\n--" + std::to_string(i) + "\r\n";
+    auto part = load(nested);
+    EXPECT_EQ(part->getHeight(), MimeMessage2::maxDepth);
+    EXPECT_EQ(load(written(*part))->getHeight(), MimeMessage2::maxDepth);
+    EXPECT_FALSE(part->loadMimeComplete(std::string(20'000'001, 'x'), true, false, noLog));
+
+    // Ten times the parts take ten times as long.
+    auto seconds = [](int parts) {
+        std::string mime = "Content-Type: multipart/mixed; boundary=b\r\n\r\n";
+        for (int i = 0; i < parts; ++i) mime += "--b\r\nContent-Type: text/plain\r\n\r\nText\r\n";
+        auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(load(written(*load(mime)))->getNumParts(), parts);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    };
+    double few = seconds(3000);
+    EXPECT_LT(seconds(30'000), std::max(few, 0.005) * 40);
+}
+
+TEST(Mime, BecomesXmlAndBack) {
+    std::string mime =
+        with(twoParts, "Subject: Two",
+             "From: \"A, \\\"B\\\"\" <a@x.org>\r\nTo: b@x.org, C <c@x.org>\r\nSubject: <1 & 2>\r\nX-Odd:  a  b");
+    auto part = load(mime);
+    part->addPart(load("Content-Type: image/png; name=\"a&b \\\"c\\\".png\"\r\n\r\n\x89\x01\xFF"));
+    part->addPart(
+        load("Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
+             "  =FC]]>=\r\n&amp;  "));
+    part->addPart(load("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n  \xFC]]>\r\n&amp;  "));
+    StringBuffer xml;
+    ASSERT_TRUE(part->getMimeXmlSb(xml, noLog));
+    auto back = MimeMessage2::createFromXml(xml, "mime_message", false, noLog);
+    ASSERT_TRUE(back) << xml.view();
+    EXPECT_EQ(shape(*back), shape(*part)) << xml.view();
+    for (int i = 2; i < 5; ++i)
+        EXPECT_EQ(load(written(*back))->getPart(i)->getBodyDb().text(), part->getPart(i)->getBodyDb().text());
+    EXPECT_EQ(back->getPart(2)->getName().view(), "a&b \"c\".png");
+    StringBuffer value;
+    EXPECT_TRUE(back->getHeaderField("subject", value, noLog) && value.equals("<1 & 2>"));
+    ExtPtrArray<_qvEmailAddress> list;
+    back->getHeaderAddresses("From", list, noLog);
+    back->getHeaderAddresses("To", list, noLog);
+    ASSERT_EQ(list.getSize(), 3);
+    EXPECT_TRUE(list.elementAt(0)->displayName.equalsUtf8("A, \"B\"")) << list.elementAt(0)->displayName.view();
+
+    std::string bundle = "<all>" + std::string(xml.view()) + "<more>" + std::string(xml.view()) + "</more></all>";
+    std::vector<MimeMessage2::Part> messages;
+    EXPECT_TRUE(MimeMessage2::loadAllFromXml(bundle, messages, "mime_message", false, noLog));
+    EXPECT_EQ(messages.size(), 2u);
+    std::string deep;
+    for (int i = 0; i < 200; ++i) deep += "<mime_message><header/><body><subpart>";
+    EXPECT_FALSE(MimeMessage2::createFromXml(deep, "mime_message", false, noLog));
+    // A value cannot begin another field.
+    auto evil = MimeMessage2::createFromXml(
+        "<mime_message><header><subject>a\nBcc: b@x.org</subject></header><body/></mime_message>", "mime_message",
+        false, noLog);
+    EXPECT_EQ(evil->getNumHeaderFields(), 1);
+}
+
+TEST(Mime, FindsParts) {
+    auto mail = load(
+        "Content-Type: multipart/mixed; boundary=a\r\n\r\n--a\r\nContent-Type: multipart/related; boundary=b\r\n\r\n"
+        "--b\r\nContent-Type: multipart/alternative; boundary=c\r\n\r\n--c\r\nContent-Type: text/plain\r\n\r\nplain\r\n"
+        "--c\r\nContent-Type: text/html\r\nContent-Disposition: attachment\r\n\r\nnot me\r\n"
+        "--c\r\nContent-Type: text/html\r\n\r\nhtml\r\n--c--\r\n--b--\r\n--a--\r\n");
+    MimeMessage2* parent = nullptr;
+    EXPECT_EQ(mail->findHtmlBody()->getBodyDb().text(), "html");
+    EXPECT_EQ(mail->findMultipartRelated(), mail->getPart(0));
+    EXPECT_TRUE(mail->findPartByContentType("TEXT/plain", &parent) && parent->isMultipartAlternative());
+
+    auto message = makeRef<SharedMime>();
+    auto& root = message->root();
+    root.takeContentsOf(*mail, noLog);
+    uint64_t id = root.findHtmlBody()->getObjectId();
+    EXPECT_EQ(message->findPart(id), root.findPartById(id));
+    root.removePart(0);
+    EXPECT_FALSE(message->findPart(id));
+}
+
+TEST(Mime, SavesPartsUnderNamesOfTheirOwn) {
+    char folder[] = "/tmp/mime-parts-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    auto mail = MimeMessage2::createNewObject();
+    mail->newMultipartMixed(noLog);
+    const std::string longName(300, 'n');
+    for (const char* name : {"a.txt", "../../a.txt", "C:\\x\\..", "a.txt", "x/", longName.c_str()}) {
+        auto part = load("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n\xFC");
+        part->setHeaderField("Content-Disposition", "inline; filename=\"" + std::string(name) + '"', noLog);
+        mail->addPart(std::move(part));
+    }
+    ExtPtrArraySb paths;
+    mail->extractPartsToFiles(folder, paths, noLog);
+    std::string names;
+    for (auto& path : paths) names += std::string(path->view().substr(strlen(folder))) + " ";
+    EXPECT_EQ(names, "/a.txt /a_2.txt /part_3.txt /a_3.txt /part_5.txt ");
+    DataBuffer data;
+    EXPECT_TRUE(data.loadFileUtf8(std::string(folder) + "/a_2.txt", noLog) && data.text() == "\xFC");
+    EXPECT_EQ(std::system(("rm -r " + std::string(folder)).c_str()), 0);
+}
+
+TEST(Mime, ReadsLinksAndFilterTokens) {
+    _qvHtml html;
+    html.setHtml(
+        "<!-- <a href='http://no.org'> --><a href=\"http://me%40x@%65vil.org/a.b\">&#65;</a> https://b.org, http://c");
+    html.decodeAnchorTags();
+    EXPECT_EQ(html.getHtml().view(), " --><a href=\"http://me@x@evil.org/a.b\">&#65;</a> https://b.org, http://c");
+    ExtPtrArraySb domains;
+    html.setHtml("<a href=\"http://me@evil.org/a.b\"> https://b.org, http://c");
+    html.collectLinkDomains(domains);
+    ASSERT_EQ(domains.getSize(), 2);
+    EXPECT_TRUE(domains.sbAt(0)->equals("http://evil.org") && domains.sbAt(1)->equals("https://b.org"));
+
+    struct Source : ExpressionTermSource {
+        void appendTerm(TextView name, StringBuffer& out) override { out.append(name); }
+    } source;
+    for (auto [text, expected] : {std::pair("0", false), {"", false}, {" -00x", false}, {"x", true}, {"12", true}}) {
+        ExpressionToken token;
+        token.set(ExpressionToken::isTerm, text);
+        EXPECT_EQ(token.evalBool(source), expected) << text;
+    }
+}
