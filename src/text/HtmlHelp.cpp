@@ -130,20 +130,24 @@ bool isContentType(const StringBuffer& tag, StringBuffer& content) {
     return kind.equalsNoCase("content-type") && !content.isEmpty();
 }
 
-void charsetOfMeta(const StringBuffer& tag, StringBuffer& out) {
-    StringBuffer content;
-    _qvHtmlHelp::getAttributeValue(tag, "charset", out);
-    if (!out.isEmpty() || !isContentType(tag, content)) return;
+// What follows a marker in a META tag's content; false without the marker.
+bool valueInContent(const StringBuffer& content, TextView marker, StringBuffer& out) {
     std::string_view text = content.view();
-    size_t at = findIgnoringCase(text, "charset=");
-    if (at == npos) return;
-    text.remove_prefix(at + 8);
+    size_t at = findIgnoringCase(text, marker);
+    if (at == npos) return false;
+    text.remove_prefix(at + marker.size());
     for (char end : {'"', ';', ' '})
         if (size_t found = text.find(end); found != npos) {
             text = text.substr(0, found);
             break;
         }
-    out.setString(text);
+    return out.setString(text);
+}
+
+void charsetOfMeta(const StringBuffer& tag, StringBuffer& out) {
+    StringBuffer content;
+    _qvHtmlHelp::getAttributeValue(tag, "charset", out);
+    if (out.isEmpty() && isContentType(tag, content)) valueInContent(content, "charset=", out);
 }
 
 }  // namespace
@@ -224,6 +228,20 @@ void _qvHtmlHelp::getMetaContent(TextView html, TextView name, StringBuffer& out
         out.setStringSb(content);
         return content.isEmpty();
     });
+}
+
+bool _qvHtmlHelp::getMetaRefreshUrl(TextView html, StringBuffer& out) {
+    out.clear();
+    bool found = false;
+    forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
+        StringBuffer kind, content;
+        getAttributeValue(tag, "HTTP-EQUIV", kind);
+        getAttributeValue(tag, "content", content);
+        if (!kind.equalsNoCase("refresh") || content.isEmpty()) return true;
+        found = valueInContent(content, "URL=", out);
+        return false;
+    });
+    return found;
 }
 
 bool _qvHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {

@@ -20,6 +20,8 @@ public:
     // a text in which the name can be read is in neither.
     static void getCharset(TextView html, StringBuffer& out);
     static void getMetaCharset(TextView html, StringBuffer& out, bool& sawWide);
+    // Where a document sends its reader on. False when it doesn't.
+    static bool getMetaRefreshUrl(TextView html, StringBuffer& out);
 
     // The title as it stands there, and what META tags say by this name or HTTP-EQUIV. Outputs are replaced: by nothing
     // where there is none.

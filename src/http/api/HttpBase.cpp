@@ -154,6 +154,12 @@ void _clsHttp::replaceUrlVars(XString& url) const {
     m_urlVars.read([&](const _qvHashMap& values) { url.replaceVariables(values, percentEncoded); });
 }
 
+void _clsHttp::logSessionLog(LogBase& log) const {
+    XString path;
+    m_client.getSessionLogFilename(path);
+    if (!path.isEmpty()) log.LogDataX("sessionLogFilename", path);
+}
+
 template <class Send>
 bool _clsHttp::sendStr(const XString& url, ProgressMonitor* monitor, LogBase& log, Send send) {
     XString target(url);

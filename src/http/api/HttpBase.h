@@ -81,6 +81,7 @@ protected:
     HttpControl optionsFor(TextView url, LogBase& log);
     // "{$name}" becomes the variable's value, or nothing.
     void replaceUrlVars(XString& url) const;
+    void logSessionLog(LogBase& log) const;
 
     template <class T>
     T option(T HttpControl::*field) const {

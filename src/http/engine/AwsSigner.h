@@ -38,7 +38,7 @@ public:
     // The same for values that are encoded as they shall be signed.
     static void canonicalQueryString(TextView query, StringBuffer& out);
 
-private:
+    // The signature of a text by version 4, in hexadecimal, for a day such as 20260131. Appends.
     void signV4(TextView dateStamp, TextView text, StringBuffer& out) const;
 };
 

@@ -71,16 +71,31 @@ void setAttribute(ClsXml& element, const char* name, TextView value) {
 }
 
 // Only its owner may read a file of credentials.
-bool saveCookieFile(TextView path, ClsXml& xml, LogBase& log) {
-    StringBuffer text;
+bool writeCookieFile(TextView path, TextView text, LogBase& log) {
     FileReplacement file;
     platform::FileStatus status;
-    if (!xml.emitXmlSb(false, text, log) || !file.begin(path, log)) return false;
+    if (!file.begin(path, log)) return false;
     file.handle().file().setPermissions(0600);
     if (!file.handle().file().getStatus(status)) return false;
     status.mode = 0600;
     file.keep(status);
-    return file.handle().writeBytes(text.getString(), text.getSize(), log) && file.commit(log);
+    return file.handle().writeBytes(text.data(), text.size(), log) && file.commit(log);
+}
+
+bool saveCookieFile(TextView path, ClsXml& xml, LogBase& log) {
+    StringBuffer text;
+    return xml.emitXmlSb(false, text, log) && writeCookieFile(path, text, log);
+}
+
+constexpr const char* byteOrderMark = "\xEF\xBB\xBF";
+
+bool nameOrFail(TextView domain, StringBuffer& name, LogBase& log) {
+    if (!CookieMgr::getCookieFilename(domain, name)) {
+        log.LogData("BaseDomain", domain);
+        return fail(log, "Failed to get cookie filename.");
+    }
+    log.LogDataSb("cookieFilename", name);
+    return true;
 }
 
 QuarvelCritSec& fileLock() {
@@ -153,6 +168,31 @@ bool CookieMgr::GetDomainCookiesXml(TextView cookieDir, MemoryCookies* memory, T
     if (out.loadXmlFileUtf8(path, true, log)) return true;
     log.LogDataSb("CookieFilename", path);
     return fail(log, "Failed to load cookie jar XML.");
+}
+
+bool CookieMgr::getCookieText(TextView cookieDir, const MemoryCookies& memory, TextView domain, StringBuffer& out,
+                              LogBase& log) {
+    StringBuffer name, path;
+    if (!nameOrFail(domain, name, log)) return false;
+    if (isInMemory(cookieDir)) return memory.lookup(name, out);
+    getCookieFilePath(cookieDir, domain, path);
+    DataBuffer bytes;
+    if (!bytes.loadFileUtf8(path, log)) return false;
+    out.setString(bytes.text().substr(bytes.beginsWith(byteOrderMark, 3) ? 3 : 0));
+    return true;
+}
+
+bool CookieMgr::setCookieText(TextView cookieDir, MemoryCookies& memory, TextView domain, TextView text, LogBase& log) {
+    StringBuffer name, path, marked(byteOrderMark);
+    if (!nameOrFail(domain, name, log)) return false;
+    if (isInMemory(cookieDir)) {
+        memory.store(name, text);
+        return true;
+    }
+    getCookieFilePath(cookieDir, domain, path);
+    marked.append(text);
+    CritSecExitor lock(fileLock());
+    return writeCookieFile(path, marked, log);
 }
 
 std::optional<_qvCookieJar> CookieMgr::loadCookieJar(TextView cookieDir, MemoryCookies* memory, TextView domain,

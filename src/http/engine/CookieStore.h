@@ -32,6 +32,10 @@ public:
 
     static bool GetDomainCookiesXml(TextView cookieDir, MemoryCookies* memory, TextView domain, ClsXml& out,
                                     LogBase& log);
+    // The document as it is stored, which an application may keep elsewhere and put back.
+    static bool getCookieText(TextView cookieDir, const MemoryCookies& memory, TextView domain, StringBuffer& out,
+                              LogBase& log);
+    static bool setCookieText(TextView cookieDir, MemoryCookies& memory, TextView domain, TextView text, LogBase& log);
     // Those that have not expired; none when there are none.
     static std::optional<_qvCookieJar> loadCookieJar(TextView cookieDir, MemoryCookies* memory, TextView domain,
                                                      TextView path, LogBase& log);

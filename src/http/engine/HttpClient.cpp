@@ -161,7 +161,8 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
         log.LogDataSb("streamResponseBodyPath", options.streamPath);
         HttpFileTarget file(options.streamPath, FileMode::create, body);
         const bool success = road.run(route, asked, file, nullptr, result);
-        return file.finish(log) && success;
+        if (!file.finish(log)) return result.isWhole = false;
+        return success;
     }
     HttpMemoryTarget memory(body);
     if (!road.run(route, asked, memory, nullptr, result)) return false;

@@ -6,6 +6,7 @@
 #include "core/ParamSet.h"
 #include "crypto/hash/HashDispatch.h"
 #include "http/engine/HeaderLog.h"
+#include "io/FileSys.h"
 #include "text/CharsetChoice.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
@@ -36,13 +37,6 @@ void appendFormName(std::string_view name, StringBuffer& out) {
     }
 }
 
-// Parameters whose values no log shows.
-bool isSecretName(const XString& name) {
-    for (auto word : {"password", "passwd", "secret", "token", "signature"})
-        if (name.getUtf8Sb().containsNoCase(word)) return true;
-    return false;
-}
-
 void addMd5(std::span<const uint8_t> bytes, MimeHeader& header, LogBase& log) {
     DataBuffer digest;
     doHashToDb(bytes.data(), bytes.size(), digest, HashId::md5);
@@ -70,6 +64,12 @@ void appendInCharset(TextView utf8, TextView charset, StringBuffer& out) {
 
 bool HttpRequestItem::loadValue(DataBuffer& out, LogBase& log) const {
     return stream ? out.loadFileUtf8(fileName, log) : out.appendDb(data);
+}
+
+bool HttpRequestItem::isSecretName(const XString& name) {
+    for (auto word : {"password", "passwd", "secret", "token", "signature", "assertion"})
+        if (name.getUtf8Sb().containsNoCase(word)) return true;
+    return false;
 }
 
 void HttpRequestData::genUrlEncodedParams(TextView charset, StringBuffer& out) const {
@@ -306,6 +306,25 @@ std::unique_ptr<_qvHttpRequest> _qvHttpRequest::lend() const {
     return copy;
 }
 
+std::unique_ptr<_qvHttpRequest> _qvHttpRequest::copy() const {
+    auto copy = lend();
+    copy->data.body.getData();
+    for (auto& item : copy->data.items) item.data.getData();
+    return copy;
+}
+
+uint64_t _qvHttpRequest::approximateSize(LogBase& log) const {
+    const auto sizeOfFile = [&](const XString& path) {
+        bool known = false;
+        const uint64_t size = FileSys::fileSize64(path, known, log);
+        return known ? size : 0;
+    };
+    uint64_t size = header.estimateSize() + data.body.getSize();
+    if (data.body.isEmpty() && !data.bodyFile.isEmpty()) size += sizeOfFile(data.bodyFile);
+    for (auto& item : data.items) size += item.stream ? sizeOfFile(item.fileName) : item.data.getSize();
+    return size;
+}
+
 void _qvHttpRequest::httpRequest(LogBase& log) const {
     LogContextExitor context(log, "httpRequest");
     log.LogDataSb("httpVersion", httpVersion);
@@ -323,7 +342,7 @@ void _qvHttpRequest::httpRequest(LogBase& log) const {
         log.LogDataX("name", item.name);
         if (!item.contentType.isEmpty()) log.LogDataSb("contentType", item.contentType);
         if (!item.fileName.isEmpty()) log.LogDataX("fileOnDisk", item.fileName);
-        if (isSecretName(item.name)) continue;
+        if (HttpRequestItem::isSecretName(item.name)) continue;
         const bool isText = item.strUtf8 || item.contentType.beginsWith("text");
         if (isText && item.data.getSize() < 1024)
             log.LogData("value", item.data.text());

@@ -33,6 +33,8 @@ struct HttpRequestItem {
 
     // The value, from the file if there is one. Appends.
     bool loadValue(DataBuffer& out, LogBase& log) const;
+    // Whether no log shows the values of such a parameter.
+    static bool isSecretName(const XString& name);
 };
 
 // What becomes the body of a request, or the parameters of its URL.
@@ -110,6 +112,10 @@ public:
 
     // A copy that reads the bytes of this one, which must stay.
     std::unique_ptr<_qvHttpRequest> lend() const;
+    // One with bytes of its own.
+    std::unique_ptr<_qvHttpRequest> copy() const;
+    // Header and body together, nearly.
+    uint64_t approximateSize(LogBase& log) const;
 
     void httpRequest(LogBase& log) const;  // logs it
     void toXml(ClsXml& element, LogBase& log) const;

@@ -137,7 +137,7 @@ bool HttpResponseHeader::getProxyAuthMethod(StringBuffer& out) const {
 
 void HttpResult::clearResponse() {
     response.clear();
-    redirectFailed = fromCache = false;
+    redirectFailed = fromCache = isWhole = false;
 }
 
 bool HttpResult::getRedirectUrl(TextView requestUrl, StringBuffer& location, StringBuffer& newUrl, LogBase& log) const {

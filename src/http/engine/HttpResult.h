@@ -52,6 +52,7 @@ public:
     bool wasRedirected = false;
     bool redirectFailed = false;
     bool fromCache = false;
+    bool isWhole = false;  // the answer came to its end
 
     int status() const { return response.statusCode; }
     void clear() { *this = HttpResult(); }

@@ -39,7 +39,7 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
             m_route.findProxy(m_settings, m_io, m_log);
             m_connection = m_pool.findAddHttpConn({m_route, m_options, m_settings, m_log}, m_log);
         }
-        const bool success = exchange(asked, target, result);
+        const bool success = result.isWhole = exchange(asked, target, result);
         HttpConnectionRc& connection = **m_connection;
         const int status = success ? result.status() : 0;
         m_login.passEnded(status, connection);
@@ -79,6 +79,7 @@ HttpRoad::Next HttpRoad::afterFailure(HttpResult& result) {
     const StringBuffer& reply = m_io.found.proxyReplyHeader;
     if (result.status() || reply.isEmpty() || m_io.found.connectFailReason != proxyRefused) return Next::failed;
     result.response.loadResponseHeader(reply, m_log);
+    result.isWhole = result.status() != 0;
     if (result.status() != 407) return Next::failed;
     return answerProxy(result) == Next::again ? Next::again : Next::failed;
 }
