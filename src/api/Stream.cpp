@@ -58,6 +58,14 @@ void ClsStream::closeSourceFile() {
     m_sourceFile = nullptr;
 }
 
+bool ClsStream::restartSourceFile() {
+    if (!isNamed(m_sourceFileName)) return false;
+    closeSourceFile();
+    m_ahead.clear();
+    m_sourceEnded = false;
+    return true;
+}
+
 void ClsStream::clearSource() {
     m_source.clearStreamBuf();
     closeSourceFile();

@@ -37,6 +37,8 @@ public:
     bool hasSource() const { return isNamed(m_sourceFileName) || m_source; }
     bool hasSink() const { return isNamed(m_sinkFileName) || m_sink; }
     void closeSourceFile();
+    // A source file is read from its beginning again. False for other sources.
+    bool restartSourceFile();
     bool appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     // Around the writes of an OutputStream
     bool beginOutputWrites(bool throttle);

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "http/rest/RestExchange.h"
+#include "http/api/RestStreams.h"
 #include "net/transport/api/ConnectionBase.h"
 
 namespace quarvel {
 
 class ClsBinData;
 class ClsSocket;
-class ClsStream;
 class ClsStringBuilder;
 class ClsUrl;
 
@@ -129,15 +128,35 @@ private:
     void getField(TextView name, XString& out) const;
     void putField(TextView name, const XString& value);
 
-    struct Prepared {
+    struct Next {
+        MimeHeader& selectedHeader();
+
         RestRequest request;
-        XString partSelector;
+        StringBuffer partSelector;
+        StreamSink::Choice bodyStream;
         uint32_t changes = 0;  // by the application
     };
-    Guarded<Prepared> m_next;
+    template <class Change>
+    auto change(Change change) {
+        return m_next.change([&](Next& next) {
+            ++next.changes;
+            return change(next);
+        });
+    }
+    bool setPartBody(TextView method, decltype(RestPart::body) body);
+    bool fullRequest(TextView method, const XString& verb, const XString& path, const RestBody& body, XString& out,
+                     ProgressEvent* progress);
+    bool fullRequest(TextView method, const XString& verb, const XString& path, const RestBody& body,
+                     ClsStringBuilder& out, ProgressEvent* progress);
+    bool readText(TextView method, XString& out, ProgressEvent* progress);  // appends
+    bool sendRequest(TextView method, const XString& verb, const XString& path, const RestBody& body,
+                     ProgressEvent* progress);
+
+    Guarded<Next> m_next;
 
     QuarvelCritSec m_turn;  // of the requests
     RestExchange m_exchange;
+    Guarded<Ref<ClsSocket>> m_adopted;  // whose connection it uses
 
     std::atomic<bool> m_allowHeaderFolding{true}, m_allowHeaderQB{true}, m_debugMode{false}, m_percentDoneOnSend{false},
         m_streamNonChunked{true};

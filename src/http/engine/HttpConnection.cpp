@@ -3,27 +3,12 @@
 #include "core/AccountingPause.h"
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
+#include "http/engine/EarlyAnswer.h"
 #include "http/engine/HttpBody.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"
 
 namespace quarvel {
-namespace {
-
-constexpr size_t mostArrivingEarly = 256 << 20;
-
-// The status of the first answer in what arrived, interim ones passed over; 0 while its header is not whole.
-int statusIn(std::string_view arrived) {
-    for (size_t end; (end = arrived.find("\r\n\r\n")) != arrived.npos; arrived.remove_prefix(end + 4)) {
-        HttpResponseHeader header;
-        LogNull log;
-        if (!header.loadResponseHeader(arrived.substr(0, end + 4), log)) return 0;
-        if (header.statusCode >= 200) return header.statusCode;
-    }
-    return 0;
-}
-
-}  // namespace
 
 HttpConnectionRc::Demands::Demands(const HttpRoute& way, const HttpControl& options, const ConnectionSettings& settings,
                                    LogBase& log)
@@ -141,34 +126,18 @@ bool HttpConnectionRc::sendRequestBody(const HttpBody& body, const SocketParams&
     LogContextExitor context(log, "sendRequestBody");
     const Ref<Socket2> connection = m_socket.getSocket2();
     if (!connection) return false;
-    m_arrivedEarly.clear();
-    m_refused = false;
-    io.receiver = this;
+    EarlyAnswer early(io);
     // The bytes of a file don't go into the session log.
     _qvOutput& output = body.type == HttpBody::file ? connection->output() : m_socket;
     const bool sent = body.genRequestBodygenRequestBodyOut(output, io, log);
-    io.receiver = nullptr;
-
-    // What came meanwhile is for the readers.
-    if (!m_arrivedEarly.isEmpty()) connection->addToReceiveBuffer(m_arrivedEarly.bytes());
-    const bool hasAnswer = m_refused || (!m_arrivedEarly.isEmpty() && (io.found.closed || io.found.fatal));
-    m_arrivedEarly.clearWithDeallocate();
+    const bool hasAnswer = early.handOver(*connection);
     if (sent) return true;
     m_cutShort = true;
-    if (hasAnswer && !io.found.aborted) {
+    if (hasAnswer) {
         log.LogInfo("The server has answered before it had the whole request.");
         return true;
     }
     return failToSend("Failed to send HTTP request body.", io, log);
-}
-
-bool HttpConnectionRc::socketDataReceived(std::span<const uint8_t> bytes, const SocketParams&, LogBase& log) {
-    if (m_arrivedEarly.getSize() + bytes.size() > mostArrivingEarly)
-        return fail(log, "The server answers more than can be kept while the request is being sent.");
-    m_arrivedEarly.append(bytes);
-    // Whoever refuses a request doesn't want the rest of it.
-    m_refused = statusIn(m_arrivedEarly.text().substr(0, 65536)) >= 300;
-    return !m_refused;
 }
 
 void HttpConnectionRc::checkCloseConnection(const HttpResponseHeader& header, const SocketParams& io, LogBase& log) {

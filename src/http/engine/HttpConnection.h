@@ -26,7 +26,7 @@ public:
 
 // One connection to a server, or to the proxy before it, which stays open for the next request. One request uses it at
 // a time.
-class HttpConnectionRc final : public RefCountedObject, private SocketDataReceiver {
+class HttpConnectionRc final : public RefCountedObject {
 public:
     // What a request demands of a connection that others have used.
     struct Demands {
@@ -87,7 +87,6 @@ public:
     bool closeWhenDone = false;
 
 private:
-    bool socketDataReceived(std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log) override;
     bool failToSend(const char* reason, const SocketParams& io, LogBase& log);
     bool failRead(const char* reason, const SocketParams& io, LogBase& log);
     bool receiveMore(const SocketParams& io, LogBase& log);
@@ -103,8 +102,6 @@ private:
     bool m_lost = false;
     bool m_unfinished = false;  // an answer, or its rest, is still to come
     bool m_cutShort = false;    // the connection has no further use, though the answer is whole
-    DataBuffer m_arrivedEarly;  // while a body was being sent
-    bool m_refused = false;
 };
 
 }  // namespace quarvel

@@ -19,8 +19,8 @@ class RestStream {
 public:
     virtual ~RestStream() = default;
     virtual int64_t length() = 0;  // -1: nobody knows
-    // Before each sending. False when a part of it was read already and cannot be read again.
-    virtual bool begin(LogBase& log) = 0;
+    // Before each sending. False when the same request was tried before and has read what cannot be read again.
+    virtual bool begin(bool again, LogBase& log) = 0;
     virtual _qvDataSource& source() = 0;
     virtual void end() = 0;
 };
@@ -35,12 +35,9 @@ struct RestPart {
 
 // What the next request will carry. It stays from one request to the next.
 struct RestRequest {
-    RestRequest();
-
     MimeHeader header;
     _qvParamSet queryParams, pathParams;
     std::vector<RestPart> parts;
-    bool hasParts = false;
 
     // The part at a place such as "2.1.3", made when it is not there; none for a text that names no place.
     RestPart* selectPart(TextView place);
@@ -50,11 +47,24 @@ struct RestRequest {
 struct RestBody {
     enum Kind : uint8_t { none, bytes, text, form, multipart, stream };
 
-    static RestBody ofBytes(std::span<const uint8_t> data) { return {bytes, data, {}, nullptr}; }
-    static RestBody ofText(const XString& content) { return {text, {}, &content, nullptr}; }
-    static RestBody ofStream(RestStream& source) { return {stream, {}, nullptr, &source}; }
+    RestBody(Kind kind = none) : kind(kind) {}
+    static RestBody ofBytes(std::span<const uint8_t> data) {
+        RestBody body(bytes);
+        body.data = data;
+        return body;
+    }
+    static RestBody ofText(const XString& content) {
+        RestBody body(text);
+        body.content = &content;
+        return body;
+    }
+    static RestBody ofStream(RestStream& source) {
+        RestBody body(stream);
+        body.source = &source;
+        return body;
+    }
 
-    Kind kind = none;  // of a form, the query parameters; of a multipart, the request's parts
+    Kind kind;  // of a form, the query parameters; of a multipart, the request's parts
     std::span<const uint8_t> data;
     const XString* content = nullptr;  // sent in the charset that the Content-Type names
     RestStream* source = nullptr;

@@ -10,12 +10,12 @@ struct RestHead {
     TextView verb;
     TextView path;  // as the caller gave it
     MimeHeader& header;
-    _qvParamSet& params;  // of the query, or of a form
-    StringBuffer target;  // the path with its query, once the parameters have joined it
-    TextView bodyDigest;  // as RestService wants it; empty when nobody knows
+    _qvParamSet& params;    // of the query, or of a form
+    StringBuffer target{};  // the path with its query, once the parameters have joined it
+    TextView bodyDigest{};  // as RestService wants it; empty when nobody knows
     uint64_t bodyLength = 0;
 
-    StringBuffer host;  // that the connection was opened to
+    StringBuffer host{};  // that the connection was opened to
     int port = 0;
     bool tls = false;
     bool isPrivate = false;  // nobody on the way can read it: TLS, an SSH tunnel, or nothing is sent at all

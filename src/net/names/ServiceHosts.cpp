@@ -12,6 +12,11 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
     } services[] = {
         {"SharePointLogin", "login.microsoftonline.com"},
         {"DomainWithoutTls13", "yahoo.com"},
+        {"AwsDomain", "amazonaws.com"},
+        {"DropboxLabel", "dropboxapi"},
+        {"MwsNorthAmerica", "mws.amazonservices"},
+        {"MwsEurope", "mws-eu.amazonservices"},
+        {"RestDebugHost", "debug.invalid"},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

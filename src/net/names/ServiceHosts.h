@@ -16,6 +16,11 @@ class StringBuffer;
 enum class ServiceHost {
     sharePointLogin,
     domainWithoutTls13,  // whose servers are spoken to in TLS 1.2
+    awsDomain,           // in the names of its hosts, as the next one
+    dropboxLabel,
+    mwsNorthAmerica,  // how the names of its hosts begin, as the next one
+    mwsEurope,
+    restDebugHost,  // of requests that go nowhere
 };
 
 // These replace the output. The host is as it is written in the settings.

@@ -1,0 +1,317 @@
+#include "http/api/Rest.h"
+
+#include <climits>
+#include <cstdio>
+
+#include "api/BinData.h"
+#include "api/StringBuilder.h"
+#include "core/MethodFrame.h"
+#include "crypto/hash/HashDispatch.h"
+#include "crypto/hash/Hmac.h"
+#include "http/api/Url.h"
+#include "io/DateParser.h"
+#include "io/SysTime.h"
+#include "net/conn/api/Socket.h"
+#include "text/ContentCoding.h"
+#include "text/UrlObject.h"
+
+// What the next request carries, and what the last one brought
+
+namespace quarvel {
+
+namespace {
+
+// A query without what opens doors
+std::string forLog(TextView query) { return QuarvelUrl::forLog("?" + std::string(query.view())).substr(1); }
+
+}  // namespace
+
+ClsRest::ClsRest() = default;
+ClsRest::~ClsRest() = default;
+
+// Header fields
+
+MimeHeader& ClsRest::Next::selectedHeader() {
+    RestPart* const part = request.selectPart(partSelector);
+    return part ? part->header : request.header;
+}
+
+void ClsRest::getField(TextView name, XString& out) const {
+    StringBuffer value;
+    m_next.read([&](const Next& next) { next.request.header.getMimeFieldUtf8(name, value); });
+    out.setFromUtf8(value);
+}
+
+void ClsRest::putField(TextView name, const XString& value) {
+    LogNull log;
+    change([&](Next& next) { next.request.header.replaceMimeFieldUtf8(name, value, log); });
+}
+
+bool ClsRest::addHeaderInternal(TextView name, TextView value, bool allowDuplicates, LogBase& log) {
+    change([&](Next& next) {
+        MimeHeader& header = next.selectedHeader();
+        if (allowDuplicates)
+            header.appendMimeField(name, value, log);
+        else
+            header.replaceMimeFieldUtf8(name, value, log);
+    });
+    return true;
+}
+
+bool ClsRest::AddHeader(const XString& name, const XString& value) {
+    MethodFrame frame(*this, "AddHeader");
+    StringBuffer text(value);
+    if (name.view() == "x-ms-date" && value.view() == "NOW") {
+        _qvDateParser::generateCurrentGmtDateRFC822(text);
+        text.replaceAllOccurrences("+0000", "GMT");
+    }
+    return frame.finish(addHeaderInternal(name, text, false, frame.log()));
+}
+
+bool ClsRest::RemoveHeader(const XString& name) {
+    MethodFrame frame(*this, "RemoveHeader");
+    change([&](Next& next) { next.selectedHeader().removeMimeField(name, true); });
+    return frame.finish(true);
+}
+
+bool ClsRest::ClearAllHeaders() {
+    MethodFrame frame(*this, "ClearAllHeaders");
+    change([](Next& next) { next.selectedHeader().clear(); });
+    return frame.finish(true);
+}
+
+// Parameters
+
+bool ClsRest::AddQueryParam(const XString& name, const XString& value) {
+    MethodFrame frame(*this, "AddQueryParam");
+    return frame.finish(change([&](Next& next) { return next.request.queryParams.addParam(name, value, false); }));
+}
+
+bool ClsRest::AddQueryParamSb(const XString& name, ClsStringBuilder& value) {
+    XString text;
+    value.GetAsString(text);
+    MethodFrame frame(*this, "AddQueryParamSb");
+    return frame.finish(change([&](Next& next) { return next.request.queryParams.addParam(name, text, false); }));
+}
+
+bool ClsRest::AddQueryParams(const XString& queryString) {
+    MethodFrame frame(*this, "AddQueryParams");
+    LogBase& log = frame.log();
+    ExtPtrArraySb pieces;
+    queryString.getUtf8Sb().split(pieces, '&', true, true);
+    log.LogData("queryString", forLog(queryString));
+    change([&](Next& next) {
+        for (const auto& piece : pieces) {
+            const std::string_view text = piece->view();
+            const size_t equals = std::min(text.find('='), text.size());
+            StringBuffer value(text.substr(std::min(equals + 1, text.size())));
+            ContentCoding::urlDecodeSb(value);
+            next.request.queryParams.addParam(text.substr(0, equals), value, false);
+            log.LogData("name", text.substr(0, equals));
+            log.LogData("value", equals < text.size() ? forLog(text).substr(equals + 1) : "<empty>");
+        }
+    });
+    return frame.finish(true);
+}
+
+bool ClsRest::RemoveQueryParam(const XString& name) {
+    MethodFrame frame(*this, "RemoveQueryParam");
+    change([&](Next& next) { next.request.queryParams.removeParam(name, true); });
+    return frame.finish(true);
+}
+
+bool ClsRest::ClearAllQueryParams() {
+    MethodFrame frame(*this, "ClearAllQueryParams");
+    change([](Next& next) { next.request.queryParams.clearAllParams(); });
+    return frame.finish(true);
+}
+
+bool ClsRest::AddPathParam(const XString& name, const XString& value) {
+    MethodFrame frame(*this, "AddPathParam");
+    return frame.finish(change([&](Next& next) { return next.request.pathParams.addParam(name, value, false); }));
+}
+
+bool ClsRest::ClearAllPathParams() {
+    MethodFrame frame(*this, "ClearAllPathParams");
+    change([](Next& next) { next.request.pathParams.clearAllParams(); });
+    return frame.finish(true);
+}
+
+bool ClsRest::AddMwsSignature(const XString& httpVerb, const XString& uriPath, const XString& domain,
+                              const XString& mwsSecretKey) {
+    MethodFrame frame(*this, "AddMwsSignature");
+    LogBase& log = frame.log();
+    QuarvelSysTime now;
+    now.getCurrentGmt();
+    char timestamp[40];
+    std::snprintf(timestamp, sizeof timestamp, "%04d-%02d-%02dT%02d:%02d:%02dZ", now.year, now.month, now.day, now.hour,
+                  now.minute, now.second);
+    log.LogData("timestamp", timestamp);
+    return frame.finish(change([&](Next& next) {
+        _qvParamSet& params = next.request.queryParams;
+        params.removeParam("Signature", true);
+        params.addParam("Timestamp", timestamp, false);
+        params.sortByName(true);
+        StringBuffer text;
+        text.append3(httpVerb, "\n", domain);
+        text.append3("\n", uriPath, "\n");
+        TextView separator = "";
+        for (const StringPair& param : params) {
+            StringBuffer name(param.getKeySb()), value(param.getValueSb());
+            name.percentEncodeRfc3986();
+            value.percentEncodeRfc3986();
+            text.append3(separator, name, "=");
+            text.append(value);
+            separator = "&";
+        }
+        log.LogBracketed("stringToSign", text);
+        DataBuffer digest;
+        StringBuffer signature;
+        const std::string_view key = mwsSecretKey.view();
+        if (!Hmac::doHmacToDb(text.getString(), text.getSize(), key.data(), key.size(), HashId::sha256, digest))
+            return false;
+        digest.encodeDB("base64", signature);
+        return params.addParam("Signature", signature, false);
+    }));
+}
+
+// Parts
+
+void ClsRest::get_PartSelector(XString& out) const {
+    m_next.read([&](const Next& next) { out.setFromUtf8(next.partSelector); });
+}
+
+void ClsRest::put_PartSelector(const XString& place) {
+    change([&](Next& next) {
+        next.partSelector.setString(place);
+        next.partSelector.trim();
+    });
+}
+
+bool ClsRest::setPartBody(TextView method, decltype(RestPart::body) body) {
+    MethodFrame frame(*this, method);
+    const bool done = change([&](Next& next) {
+        RestPart* const part = next.request.selectPart(next.partSelector);
+        if (part) part->body = std::move(body);
+        return part != nullptr;
+    });
+    if (!done) frame.log().LogError("Must first set the PartSelector property to a value such as \"1\", \"1.2\", etc.");
+    return frame.finish(done);
+}
+
+bool ClsRest::SetMultipartBodyBd(ClsBinData& data) {
+    std::shared_ptr<const DataBuffer> copy;
+    {
+        CritSecExitor lock(data);
+        copy = std::make_shared<const DataBuffer>(data.data().bytes());
+    }
+    return setPartBody("SetMultipartBodyBd", std::move(copy));
+}
+
+bool ClsRest::SetMultipartBodyBinary(const DataBuffer& bytes) {
+    return setPartBody("SetMultipartBodyBinary", std::make_shared<const DataBuffer>(bytes.bytes()));
+}
+
+bool ClsRest::SetMultipartBodySb(ClsStringBuilder& text) {
+    XString copy;
+    text.GetAsString(copy);
+    return setPartBody("SetMultipartBodySb", std::make_shared<const XString>(std::move(copy)));
+}
+
+bool ClsRest::SetMultipartBodyString(const XString& text) {
+    return setPartBody("SetMultipartBodyString", std::make_shared<const XString>(text));
+}
+
+bool ClsRest::SetMultipartBodyStream(ClsStream& stream) {
+    return setPartBody("SetMultipartBodyStream", std::make_shared<StreamBody>(Ref<ClsStream>(&stream)));
+}
+
+bool ClsRest::ClearAllParts() {
+    MethodFrame frame(*this, "ClearAllParts");
+    change([](Next& next) {
+        next.request.parts.clear();
+        next.partSelector.clear();
+    });
+    return true;
+}
+
+// Streams for answers
+
+bool ClsRest::SetResponseBodyStream(int expectedStatus, bool autoSetStreamCharset, ClsStream& responseStream) {
+    MethodFrame frame(*this, "SetResponseBodyStream");
+    StreamSink::Choice choice{Ref<ClsStream>(&responseStream), expectedStatus, expectedStatus, autoSetStreamCharset};
+    // A negative one stands for all that begin like it: -200 for 2xx, -210 for 21x.
+    if (expectedStatus < 0) {
+        choice.lowest = expectedStatus == INT_MIN ? 0 : -expectedStatus;
+        choice.highest = choice.lowest + (choice.lowest % 100 == 0 ? 99 : choice.lowest % 10 == 0 ? 9 : 0);
+    }
+    change([&](Next& next) { next.bodyStream = choice; });
+    return frame.finish(true);
+}
+
+void ClsRest::ClearResponseBodyStream() {
+    MethodFrame frame(*this, "ClearResponseBodyStream");
+    change([](Next& next) { next.bodyStream = {}; });
+}
+
+// What the last request sent and brought
+
+void ClsRest::get_LastRequestHeader(XString& out) const {
+    m_exchange.sent().read([&](auto& sent) { out.setFromUtf8(sent.header); });
+}
+
+void ClsRest::get_LastRequestStartLine(XString& out) const {
+    m_exchange.sent().read([&](auto& sent) { out.setFromUtf8(sent.startLine); });
+}
+
+int ClsRest::get_NumResponseHeaders() const {
+    return m_exchange.answer().read([](auto& answer) { return answer.header.fields.getNumFields(); });
+}
+
+void ClsRest::get_ResponseHeader(XString& out) const {
+    StringBuffer text;
+    LogNull log;
+    m_exchange.answer().read([&](auto& answer) { answer.header.fields.getMimeHeader(text, {}, 0, false, log); });
+    out.setFromUtf8(text);
+}
+
+int ClsRest::get_ResponseStatusCode() const { return m_exchange.status(); }
+
+void ClsRest::get_ResponseStatusText(XString& out) const {
+    m_exchange.answer().read([&](auto& answer) { out.setFromUtf8(answer.statusText); });
+}
+
+bool ClsRest::getResponseHeaderField(TextView name, StringBuffer& out, LogBase&) const {
+    return m_exchange.getResponseHeaderField(name, out);
+}
+
+bool ClsRest::ResponseHdrByName(const XString& name, XString& out) {
+    MethodFrame frame(*this, "ResponseHdrByName", MethodFrame::brief);
+    StringBuffer value;
+    return m_exchange.getResponseHeaderField(name, value) && out.setFromUtf8(value);
+}
+
+bool ClsRest::ResponseHdrName(int index, XString& out) {
+    MethodFrame frame(*this, "ResponseHdrName", MethodFrame::brief);
+    StringBuffer name;
+    return m_exchange.answer().read([&](auto& answer) {
+        return answer.header.fields.getFieldNameByIndex(index, name);
+    }) && out.setFromUtf8(name);
+}
+
+bool ClsRest::ResponseHdrValue(int index, XString& out) {
+    MethodFrame frame(*this, "ResponseHdrValue", MethodFrame::brief);
+    StringBuffer value;
+    return m_exchange.answer().read([&](auto& answer) {
+        return answer.header.fields.getFieldValueByIndex(index, value);
+    }) && out.setFromUtf8(value);
+}
+
+bool ClsRest::GetLastDebugRequest(ClsBinData& out) {
+    MethodFrame frame(*this, "GetLastDebugRequest");
+    CritSecExitor lock(out);
+    out.data().clear();
+    return m_exchange.sent().read([&](auto& sent) { return out.data().appendDb(sent.captured); });
+}
+
+}  // namespace quarvel

@@ -1,0 +1,63 @@
+#include "http/api/RestCall.h"
+
+#include "api/AsyncProgress.h"
+#include "text/UrlObject.h"
+
+namespace quarvel {
+
+ClsRest::Call::Call(ClsRest& rest, TextView method, ProgressEvent* progress)
+    : m_rest(rest),
+      m_frame(rest, method, MethodFrame::waiting),
+      m_monitor(rest, progress),
+      m_isTask(dynamic_cast<AsyncProgressEvent*>(progress) != nullptr),
+      io(&m_monitor),
+      exchange(rest.m_exchange),
+      m_turn(rest.m_turn, 0, io, m_frame.log()) {
+    if (!m_turn) return;
+    exchange.connectionSettings = rest.settings();
+    exchange.idleTimeoutMs = uint32_t(rest.get_IdleTimeoutMs());
+    exchange.allowHeaderFolding = rest.m_allowHeaderFolding;
+    exchange.streamNonChunked = rest.m_streamNonChunked;
+    exchange.debugMode = rest.m_debugMode;
+    exchange.percentDoneOnSend = rest.m_percentDoneOnSend;
+    rest.m_next.read([&](const Next& next) {
+        exchange.request = next.request;
+        m_changes = next.changes;
+        if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
+    });
+    exchange.bodySink = m_sink ? &*m_sink : nullptr;
+}
+
+ClsRest::Call::~Call() {
+    if (!m_turn) return;
+    exchange.bodySink = nullptr;
+    m_rest.m_next.change([&](Next& next) {
+        if (next.changes == m_changes) next.request = std::move(exchange.request);
+    });
+    exchange.request = {};
+    m_rest.takeFindings(io);
+}
+
+StringBuffer ClsRest::Call::substituted(const XString& path) {
+    StringBuffer out(path);
+    exchange.request.pathParams.substituteAll(out);
+    log().LogData("uriPath", QuarvelUrl::forLog(out));
+    return out;
+}
+
+bool ClsRest::Call::fullRequest(const XString& verb, const XString& path, const RestBody& body, XString& out) {
+    out.clear();
+    DataBuffer answer;
+    bool success = exchange.fullRequest(verb, substituted(path), body, answer, io, log());
+    if (m_sink && m_sink->takes(exchange.status())) {
+        out.setFromUtf8(success ? "OK" : "FAIL");
+        return success;
+    }
+    success = success && (answer.isEmpty() || exchange.bodyToText(answer, out, log()));
+    constexpr int firstError = 400;
+    if (log().isVerbose() && exchange.status() >= firstError && !out.isEmpty())
+        log().LogDataMax("responseBody", out, 4000);
+    return success;
+}
+
+}  // namespace quarvel

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "core/MethodFrame.h"
+#include "http/api/Rest.h"
+#include "net/conn/Turn.h"
+
+namespace quarvel {
+
+// The frame of all methods that use the connection: it waits for its turn, and gives the exchange the object's settings
+// and what the next request carries. At the end the object takes over what the request has added there, unless the
+// application has changed something meanwhile.
+//
+//     Call call(*this, "ReadRespBodyBinary", progress);
+//     return call.run([&] { return call.exchange.readResponseBody(out, call.io, call.log()); });
+class ClsRest::Call {
+public:
+    Call(ClsRest& rest, TextView method, ProgressEvent* progress);
+    ~Call();
+
+    template <class Work>
+    bool run(Work work) {
+        return m_frame.finish(m_turn && work());
+    }
+    LogBase& log() { return m_frame.log(); }
+    // A reader on another thread: the program's own waits for the method.
+    bool isTask() const { return m_isTask; }
+
+    // The path with its parameters put in
+    StringBuffer substituted(const XString& path);
+    // A whole request, and its answer as text: "OK" or "FAIL" where a stream took the body. Replaces the output.
+    bool fullRequest(const XString& verb, const XString& path, const RestBody& body, XString& out);
+
+private:
+    ClsRest& m_rest;
+    MethodFrame m_frame;
+    ProgressMonitor m_monitor;
+    const bool m_isTask;
+
+public:
+    const SocketParams io;
+    RestExchange& exchange;
+
+private:
+    const Turn m_turn;
+    uint32_t m_changes = 0;
+    std::optional<StreamSink> m_sink;
+};
+
+}  // namespace quarvel
