@@ -169,6 +169,7 @@ public:
     void decodeUuencodedBody(LogBase& log);                                   // of the encoding "X-UUencode" alone
     void urlEncodeBody(TextView charsetName, LogBase& log);                   // as a form's content
     void getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const;          // as it is written; appends
+    void getFileContent(DataBuffer& out) const;                               // text in its charset; appends
     void getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const;  // appends
 
     // The bytes of a signed part, as they came. Whatever changes in the part, these are written.

@@ -172,6 +172,12 @@ void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
     MimeWriter(out, MimeWriter::forBytes, log).body(*this);
 }
 
+void MimeMessage2::getFileContent(DataBuffer& out) const {
+    DataBuffer converted;
+    bool isConverted = isText() && isWrittenInCharset(*this) && convertText(*this, converted);
+    out.appendDb(isConverted ? converted : m_body);
+}
+
 void MimeMessage2::getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const {
     LogContextExitor context(log, "getMimeBody8Bit", log.isVerbose());
     if (log.isVerbose()) log.LogDataLong("codePage", codePage);
@@ -260,9 +266,9 @@ void MimeMessage2::extractPartsToFiles(TextView directory, ExtPtrArraySb& paths,
     XString path;
     uniqueName(*this, size_t(paths.getSize()) + 1, paths, directory, path);
     log.LogDataX("savingFile", path);
-    DataBuffer converted;
-    bool isConverted = isText() && isWrittenInCharset(*this) && convertText(*this, converted);
-    if ((isConverted ? converted : m_body).saveToFileUtf8(path, log)) paths.appendString(path);
+    DataBuffer content;
+    getFileContent(content);
+    if (content.saveToFileUtf8(path, log)) paths.appendString(path);
 }
 
 }  // namespace quarvel

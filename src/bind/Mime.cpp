@@ -1,0 +1,113 @@
+#include "mail/mime/api/Mime.h"
+
+#include "api/BinData.h"
+#include "api/StringArray.h"
+#include "api/StringBuilder.h"
+#include "bind/binding.h"
+#include "json/api/JsonObject.h"
+#include "pki/api/Cert.h"
+#include "pki/api/CertChain.h"
+#include "pki/api/PrivateKey.h"
+#include "pki/api/XmlCertVault.h"
+
+namespace quarvel {
+
+static constexpr Member members[] = {
+    property<&ClsMime::get_Boundary, &ClsMime::put_Boundary>("Boundary"),
+    property<&ClsMime::get_Charset, &ClsMime::put_Charset>("Charset"),
+    property<&ClsMime::get_CmsOptions, &ClsMime::put_CmsOptions>("CmsOptions"),
+    property<&ClsMime::get_ContentType, &ClsMime::put_ContentType>("ContentType"),
+    property<&ClsMime::get_CurrentDateTime>("CurrentDateTime"),
+    property<&ClsMime::get_Disposition, &ClsMime::put_Disposition>("Disposition"),
+    property<&ClsMime::get_Encoding, &ClsMime::put_Encoding>("Encoding"),
+    property<&ClsMime::get_Filename, &ClsMime::put_Filename>("Filename"),
+    property<&ClsMime::get_Micalg, &ClsMime::put_Micalg>("Micalg"),
+    property<&ClsMime::get_Name, &ClsMime::put_Name>("Name"),
+    property<&ClsMime::get_NumHeaderFields>("NumHeaderFields"),
+    property<&ClsMime::get_NumParts>("NumParts"),
+    property<&ClsMime::get_OaepHash, &ClsMime::put_OaepHash>("OaepHash"),
+    property<&ClsMime::get_OaepMgfHash, &ClsMime::put_OaepMgfHash>("OaepMgfHash"),
+    property<&ClsMime::get_OaepPadding, &ClsMime::put_OaepPadding>("OaepPadding"),
+    property<&ClsMime::get_Pkcs7CryptAlg, &ClsMime::put_Pkcs7CryptAlg>("Pkcs7CryptAlg"),
+    property<&ClsMime::get_Pkcs7KeyLength, &ClsMime::put_Pkcs7KeyLength>("Pkcs7KeyLength"),
+    property<&ClsMime::get_Protocol, &ClsMime::put_Protocol>("Protocol"),
+    property<&ClsMime::get_SigningAlg, &ClsMime::put_SigningAlg>("SigningAlg"),
+    property<&ClsMime::get_SigningHashAlg, &ClsMime::put_SigningHashAlg>("SigningHashAlg"),
+    property<&ClsMime::get_UnwrapExtras, &ClsMime::put_UnwrapExtras>("UnwrapExtras"),
+    property<&ClsMime::get_UseMmDescription, &ClsMime::put_UseMmDescription>("UseMmDescription"),
+    property<&ClsMime::get_UseXPkcs7, &ClsMime::put_UseXPkcs7>("UseXPkcs7"),
+
+    method<&ClsMime::AddContentLength>("AddContentLength"),
+    method<&ClsMime::AddHeaderField>("AddHeaderField"),
+    method<&ClsMime::AppendPart>("AppendPart"),
+    method<&ClsMime::AppendPartFromFile>("AppendPartFromFile"),
+    method<&ClsMime::AsnBodyToXml>("AsnBodyToXml"),
+    method<&ClsMime::ContainsEncryptedParts>("ContainsEncryptedParts", alwaysSucceeds),
+    method<&ClsMime::ContainsSignedParts>("ContainsSignedParts", alwaysSucceeds),
+    method<&ClsMime::Convert8Bit>("Convert8Bit"),
+    method<&ClsMime::ConvertToMultipartAlt>("ConvertToMultipartAlt"),
+    method<&ClsMime::ConvertToMultipartMixed>("ConvertToMultipartMixed"),
+    method<&ClsMime::ExtractPartsToFiles>("ExtractPartsToFiles"),
+    method<&ClsMime::GetBodyBd>("GetBodyBd"),
+    method<&ClsMime::GetBodyBinary>("GetBodyBinary"),
+    method<&ClsMime::GetBodyDecoded>("GetBodyDecoded"),
+    method<&ClsMime::GetBodyEncoded>("GetBodyEncoded"),
+    method<&ClsMime::GetEntireBody>("GetEntireBody"),
+    method<&ClsMime::GetEntireHead>("GetEntireHead"),
+    method<&ClsMime::GetHeaderField>("GetHeaderField"),
+    method<&ClsMime::GetHeaderFieldAttribute>("GetHeaderFieldAttribute"),
+    method<&ClsMime::GetHeaderFieldName>("GetHeaderFieldName"),
+    method<&ClsMime::GetHeaderFieldValue>("GetHeaderFieldValue"),
+    method<&ClsMime::GetMime>("GetMime"),
+    method<&ClsMime::GetMimeBd>("GetMimeBd"),
+    method<&ClsMime::GetMimeBytes>("GetMimeBytes"),
+    method<&ClsMime::GetMimeSb>("GetMimeSb"),
+    method<&ClsMime::GetPart>("GetPart"),
+    method<&ClsMime::GetStructure>("GetStructure"),
+    method<&ClsMime::GetXml>("GetXml"),
+    method<&ClsMime::IsApplicationData>("IsApplicationData", alwaysSucceeds),
+    method<&ClsMime::IsAttachment>("IsAttachment", alwaysSucceeds),
+    method<&ClsMime::IsAudio>("IsAudio", alwaysSucceeds),
+    method<&ClsMime::IsEncrypted>("IsEncrypted", alwaysSucceeds),
+    method<&ClsMime::IsHtml>("IsHtml", alwaysSucceeds),
+    method<&ClsMime::IsImage>("IsImage", alwaysSucceeds),
+    method<&ClsMime::IsMultipart>("IsMultipart", alwaysSucceeds),
+    method<&ClsMime::IsMultipartAlternative>("IsMultipartAlternative", alwaysSucceeds),
+    method<&ClsMime::IsMultipartMixed>("IsMultipartMixed", alwaysSucceeds),
+    method<&ClsMime::IsMultipartRelated>("IsMultipartRelated", alwaysSucceeds),
+    method<&ClsMime::IsPlainText>("IsPlainText", alwaysSucceeds),
+    method<&ClsMime::IsSigned>("IsSigned", alwaysSucceeds),
+    method<&ClsMime::IsText>("IsText", alwaysSucceeds),
+    method<&ClsMime::IsVideo>("IsVideo", alwaysSucceeds),
+    method<&ClsMime::IsXml>("IsXml", alwaysSucceeds),
+    method<&ClsMime::LastJsonData>("LastJsonData"),
+    method<&ClsMime::LoadMime>("LoadMime"),
+    method<&ClsMime::LoadMimeBd>("LoadMimeBd"),
+    method<&ClsMime::LoadMimeBytes>("LoadMimeBytes"),
+    method<&ClsMime::LoadMimeFile>("LoadMimeFile"),
+    method<&ClsMime::LoadMimeSb>("LoadMimeSb"),
+    method<&ClsMime::LoadXml>("LoadXml"),
+    method<&ClsMime::LoadXmlFile>("LoadXmlFile"),
+    method<&ClsMime::NewMessageRfc822>("NewMessageRfc822"),
+    method<&ClsMime::NewMultipartAlternative>("NewMultipartAlternative"),
+    method<&ClsMime::NewMultipartMixed>("NewMultipartMixed"),
+    method<&ClsMime::NewMultipartRelated>("NewMultipartRelated"),
+    method<&ClsMime::RemoveHeaderField>("RemoveHeaderField"),
+    method<&ClsMime::RemovePart>("RemovePart"),
+    method<&ClsMime::SaveBody>("SaveBody"),
+    method<&ClsMime::SaveMime>("SaveMime"),
+    method<&ClsMime::SaveXml>("SaveXml"),
+    method<&ClsMime::SetBody>("SetBody"),
+    method<&ClsMime::SetBodyFromBinary>("SetBodyFromBinary"),
+    method<&ClsMime::SetBodyFromEncoded>("SetBodyFromEncoded"),
+    method<&ClsMime::SetBodyFromFile>("SetBodyFromFile"),
+    method<&ClsMime::SetBodyFromHtml>("SetBodyFromHtml"),
+    method<&ClsMime::SetBodyFromPlainText>("SetBodyFromPlainText"),
+    method<&ClsMime::SetBodyFromXml>("SetBodyFromXml"),
+    method<&ClsMime::SetHeaderField>("SetHeaderField"),
+    method<&ClsMime::UrlEncodeBody>("UrlEncodeBody"),
+};
+
+extern constinit const ClassBinding mimeBinding = classBinding<ClsMime>("Mime", members);
+
+}  // namespace quarvel
