@@ -319,7 +319,8 @@ bool ClsCharset::WriteStringToFile(const XString& text, const XString& path, con
     log.LogDataX("path", path);
     log.LogDataX("charset", charset);
     DataBuffer bytes;
-    if (!text.getConvertedByNameBom(charset, false, bytes)) {
+    if (EncodingConvert::needsLookAlikes(charsetNameToCodePageStr(charset), text) ||
+        !text.getConvertedByNameBom(charset, false, bytes)) {
         log.LogError("The text has characters that the charset lacks.");
         return frame.finish(false);
     }
@@ -362,6 +363,7 @@ bool ClsCharset::convertLargeFile(const XString& inPath, const XString& outPath,
         if (!ready.isEmpty())
             complete &=
                 convert.EncConvert(pieces.codePage(), m_to.codePage, ready.getData(), ready.getSize(), converted, log);
+        if (!ready.isEmpty()) convert.setContinues();
         if (!output.handle().writeBytes(converted.getData(), converted.getSize(), log)) {
             log.LogError("Failed to write output file");
             return false;

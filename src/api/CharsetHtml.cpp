@@ -9,20 +9,6 @@
 
 namespace quarvel {
 
-namespace {
-
-// A document whose tags can be read byte by byte is not in UTF-16 or UTF-32, whatever it says.
-void charsetToRead(const StringBuffer& html, StringBuffer& name) {
-    bool saysWide;
-    _qvHtmlHelp::getMetaCharset(html, name, saysWide);
-    if (!saysWide) return;
-    int codePage = charsetNameToCodePageStr(name);
-    for (int wide : {codepage::utf16, codepage::utf16BE, codepage::utf32, codepage::utf32BE})
-        if (codePage == wide) name.clear();
-}
-
-}  // namespace
-
 bool ClsCharset::ConvertHtml(const DataBuffer& html, DataBuffer& out) {
     MethodFrame frame(*this, "ConvertHtml");
     frame.log().LogDataSb("toCharset", m_to.name);
@@ -129,7 +115,7 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
     }
     saveInput(html);
     StringBuffer text(html.text()), name;
-    charsetToRead(text, name);
+    _qvHtmlHelp::getCharset(text, name);
     int codePage = m_from.codePage;
     if (name.isEmpty()) {
         log.LogInfo("No charset META tag found in HTML. Using FromCharset");

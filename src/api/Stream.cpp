@@ -33,6 +33,8 @@ void ClsStream::put_StringCharset(const XString& charset) {
     _qvCharset chosen;
     chosen.setByName(charset);
     m_codePage = chosen.getCodePage();
+    CritSecExitor lock(m_textLock);
+    m_textPieces.changeCodePage(m_codePage);
 }
 
 // Answered from the monitor of the call, or else by AbortCurrent.
@@ -146,6 +148,10 @@ void ClsStream::Reset() {
     clearSource();
     clearSink();
     m_ahead.clear();
+    {
+        CritSecExitor lock(m_textLock);
+        m_textPieces = TextPieces(m_codePage);
+    }
     m_readFailReason = m_writeFailReason = noFailure;
     m_numReceived = m_numSent = 0;
     m_running = m_sourceEnded = m_sinkFinished = m_writeClosed = false;

@@ -6,6 +6,7 @@
 #include "io/ReadUntilMatch.h"
 #include "io/StreamBuf.h"
 #include "text/CharsetChoice.h"
+#include "text/TextPieces.h"
 
 namespace quarvel {
 
@@ -127,7 +128,9 @@ private:
     bool appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool readExactly(int count, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool readText(XString& out, const _qvIoParams& io, LogBase& log);
-    bool decode(const DataBuffer& bytes, XString& out, LogBase& log) const;
+    size_t wholeCharacters(const DataBuffer& bytes) const;
+    bool decode(const DataBuffer& bytes, XString& out, LogBase& log);
+    void encodeMatch(const XString& match, DataBuffer& out) const;
     bool readThrough(TextView match, XString& out, const _qvIoParams& io, LogBase& log);
     bool readSideEnded() const;
     bool drainsSink() const { return m_running || m_sinkIsOwn; }
@@ -151,8 +154,9 @@ private:
     int64_t m_sourceRemaining = 0;
     std::unique_ptr<OutputFile> m_sinkFile;
 
-    mutable QuarvelCritSec m_textLock;  // of the three names; taken last, after the object's and the files'
+    mutable QuarvelCritSec m_textLock;  // of the names and m_textPieces; taken last, after the object's and the files'
     StringBuffer m_sourceFileName, m_sinkFileName, m_charsetName{"utf-8"};
+    TextPieces m_textPieces;  // what the text read so far says of the rest: its byte order and modes
     std::atomic<int> m_codePage{codepage::utf8};
     std::atomic<int> m_filePart{0}, m_filePartSize{0};
     std::atomic<int> m_chunkSize{65536}, m_readTimeoutMs{30000}, m_writeTimeoutMs{30000};

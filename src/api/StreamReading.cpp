@@ -4,7 +4,6 @@
 #include "api/StreamCall.h"
 #include "api/StringBuilder.h"
 #include "text/Encode.h"
-#include "text/TextPieces.h"
 
 // How bytes leave a stream.
 
@@ -191,8 +190,27 @@ bool ClsStream::readExactly(int count, DataBuffer& out, const _qvIoParams& io, L
     return false;
 }
 
-bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) const {
-    return bytesToTextCp(m_codePage, bytes, out, log);
+size_t ClsStream::wholeCharacters(const DataBuffer& bytes) const {
+    CritSecExitor lock(m_textLock);
+    return TextPieces::finishedBytes(m_textPieces.codePageWith(bytes.bytes()), bytes.bytes());
+}
+
+// The next piece of the text
+bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) {
+    DataBuffer piece;
+    int codePage;
+    {
+        CritSecExitor lock(m_textLock);
+        m_textPieces.add(bytes.bytes(), true, piece);
+        codePage = m_textPieces.codePage();
+    }
+    return bytesToTextCp(codePage, piece, out, log);
+}
+
+void ClsStream::encodeMatch(const XString& match, DataBuffer& out) const {
+    match.getConverted(m_codePage, out);
+    constexpr std::string_view koreanHeader = "\x1B$)C";  // stands once, at a text's beginning
+    if (out.text().starts_with(koreanHeader)) out.removeHead(koreanHeader.size());
 }
 
 // Text comes in whole characters: the start of one waits for its rest.
@@ -203,9 +221,11 @@ bool ClsStream::readText(XString& out, const _qvIoParams& io, LogBase& log) {
             m_ahead.append(bytes.bytes());
             return false;
         }
-        whole = readSideEnded() ? bytes.getSize() : TextPieces::finishedBytes(m_codePage, bytes.bytes());
-        constexpr size_t longestCharacter = 8;  // more without a place to cut has modes, and goes as it is
-        if (whole == 0 && bytes.getSize() > longestCharacter) whole = bytes.getSize();
+        whole = readSideEnded() ? bytes.getSize() : wholeCharacters(bytes);
+        // A text with modes may have no place to cut. It goes as it is where waiting for one could take long.
+        constexpr size_t longestCharacter = 8;
+        const bool moreIsThere = get_DataAvailable() || (!readsFromSink() && isNamed(m_sourceFileName));
+        if (whole == 0 && bytes.getSize() > longestCharacter && !moreIsThere) whole = bytes.getSize();
         if (whole == 0 && bytes.getSize() > before) continue;
         m_ahead.append(bytes.bytes().subspan(whole));
         bytes.shorten(bytes.getSize() - whole);
@@ -312,7 +332,7 @@ bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadToCRLF", progress);
     DataBuffer lineEnd;
-    XString("\r\n").getConverted(m_codePage, lineEnd);
+    encodeMatch(XString("\r\n"), lineEnd);
     return call.finish(readThrough(lineEnd.text(), out, call.io(), call.log()));
 }
 
@@ -323,7 +343,7 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
         return false;
     }
     DataBuffer bytes;
-    match.getConverted(m_codePage, bytes);
+    encodeMatch(match, bytes);
     if (bytes.isEmpty()) {
         call.log().LogData("charset", copyOf(m_charsetName));
         call.log().LogDataX("matchString", match);

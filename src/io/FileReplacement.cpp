@@ -84,7 +84,7 @@ bool FileReplacement::commit(LogBase& log) {
     platform::File& file = m_new.file();
     // New content does not inherit the right to run as its owner.
     if (m_old.isHandleOpen()) file.setPermissions(m_oldStatus.mode & 0777);
-    if (m_kept) {
+    if (m_kept && !m_temporary.empty()) {  // a device keeps its own
         file.setPermissions(m_kept->mode & 0777);
         file.setTimes(m_kept->accessed, m_kept->modified);
     }

@@ -101,11 +101,6 @@ bool FileSys::createFileInto(QuarvelHandle& handle, TextView path, int& reason, 
     return openInto(handle, withoutLineEnds(path), {.write = true, .creation = Creation::makeOrEmpty}, reason, log);
 }
 
-bool FileSys::createHiddenFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, withoutLineEnds(path),
-                    {.write = true, .creation = Creation::makeOrEmpty, .exclusive = true}, reason, log);
-}
-
 bool FileSys::openAnyForReadInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
     return openInto(handle, withoutLineEnds(path), {.read = true, .directories = true}, reason, log);
 }

@@ -19,7 +19,6 @@ public:
     static bool openForAppendInto(QuarvelHandle& handle, TextView path, int& reason,
                                   LogBase& log);  // the same, at its end
     static bool createFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log);        // or empties it
-    static bool createHiddenFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log);  // exclusively
     static bool openAnyForReadInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log);  // or a directory
     static bool openInto(QuarvelHandle& handle, TextView path, const platform::OpenMode& mode, int& reason,
                          LogBase& log);

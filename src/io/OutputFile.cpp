@@ -4,10 +4,45 @@
 
 namespace quarvel {
 
+namespace {
+
+// A file that is there gives way to a new one, so that nobody who has it open sees it change, and two who write the
+// same name don't write into one file. What is no file (a device, a FIFO) is opened as it is.
+bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusive, int& reason, LogBase& log) {
+    std::string name = platform::Path(path.view()).text();
+    std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
+    platform::FileStatus old;
+    bool exists = !name.empty() && platform::getStatus(platform::Path::exactly(name), old);
+    if (exists && old.isLink() && followLink && platform::resolveLinks(platform::Path::exactly(name), name))
+        exists = platform::getStatus(platform::Path::exactly(name), old);
+    if (!exists || !(old.isRegular() || old.isLink()))
+        return FileSys::openInto(file, name, {.write = true, .creation = platform::Creation::makeOrEmpty}, reason, log);
+
+    const platform::OpenMode anew{.write = true, .creation = platform::Creation::makeNew, .exclusive = exclusive};
+    if (platform::removeFile(platform::Path::exactly(name))) {
+        if (!FileSys::openInto(file, name, anew, reason, log)) return false;
+        if (!old.isRegular()) return true;
+        file.file().setOwner(old.owner, old.group);  // as the administrator; others keep what they make
+        file.file().setPermissions(old.mode & 0777);
+        return true;
+    }
+    // A file may be open to those who may change nothing in its directory.
+    if (old.isRegular() && followLink)
+        return FileSys::openInto(file, name,
+                                 {.write = true, .creation = platform::Creation::makeOrEmpty, .exclusive = exclusive},
+                                 reason, log);
+    log.LogLastWindowsError();
+    log.LogData("filePath", path);
+    reason = FileSys::accessDenied;
+    return false;
+}
+
+}  // namespace
+
 std::unique_ptr<OutputFile> OutputFile::createFileUtf8(TextView path, LogBase& log) {
     QuarvelHandle file;
     int reason;
-    if (!FileSys::createFileInto(file, path, reason, log)) return nullptr;
+    if (!makeAnew(file, path, true, true, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 
@@ -20,9 +55,8 @@ std::unique_ptr<OutputFile> OutputFile::openForAppendUtf8(TextView path, LogBase
 
 std::unique_ptr<OutputFile> OutputFile::createForExtract(TextView path, bool hidden, int& reason, LogBase& log) {
     QuarvelHandle file;
-    const bool created = hidden ? FileSys::createHiddenFileInto(file, path, reason, log)
-                                : FileSys::createFileInto(file, path, reason, log);
-    return created ? std::make_unique<OutputFile>(path, std::move(file)) : nullptr;
+    if (!makeAnew(file, path, false, hidden, reason, log)) return nullptr;
+    return std::make_unique<OutputFile>(path, std::move(file));
 }
 
 bool OutputFile::closeFile() {

@@ -11,8 +11,9 @@ public:
     OutputFile(TextView path, QuarvelHandle&& file) : m_file(std::move(file)), m_path(path) {}
 
     // Null, with the reason in the log, when the file cannot be opened.
-    static std::unique_ptr<OutputFile> createFileUtf8(TextView path, LogBase& log);  // anew, or emptied
+    static std::unique_ptr<OutputFile> createFileUtf8(TextView path, LogBase& log);  // in place of an old one
     static std::unique_ptr<OutputFile> openForAppendUtf8(TextView path, LogBase& log);
+    // For names from outside: a symbolic link is replaced, not followed.
     static std::unique_ptr<OutputFile> createForExtract(TextView path, bool hidden, int& reason, LogBase& log);
 
     // False when written data were lost only now.

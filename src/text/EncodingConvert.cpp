@@ -201,7 +201,7 @@ bool EncodingConvert::write(Reader reader, int to, Errors& errors, DataBuffer& o
 
 bool EncodingConvert::convert(int from, int to, Bytes bytes, DataBuffer& out, LogBase& log) {
     constexpr auto little = std::endian::little, big = std::endian::big;
-    from = skipMark(normalized(from), bytes);
+    from = m_continues ? normalized(from) : skipMark(normalized(from), bytes);
     to = normalized(to);
     if (bytes.empty()) return true;
     if (from == to) return out.append(bytes);
@@ -258,7 +258,7 @@ bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t coun
     if (!data || count == 0) return true;
     Bytes bytes(static_cast<const uint8_t*>(data), count);
     // PDF documents are no text, whatever their label says.
-    if (count > 6 && std::memcmp(data, "%PDF-1", 6) == 0) return out.append(bytes);
+    if (!m_continues && count > 6 && std::memcmp(data, "%PDF-1", 6) == 0) return out.append(bytes);
     LogContextExitor context(log, "EncConvert", log.isVerbose());
     if (log.isVerbose()) {
         log.LogDataLong("fromCodePage", from);
@@ -355,6 +355,23 @@ bool EncodingConvert::convertToCharsetSbWithBom(int from, const StringBuffer& to
                                                 size_t count, DataBuffer& out, LogBase& log) {
     int to = charsetNameToCodePageStr(toCharset);
     return EncConvertWithBom(from, to ? to : codepage::utf8, bytes, count, out, log);
+}
+
+bool EncodingConvert::needsLookAlikes(int to, TextView utf8) {
+    if (isJapanese2022(to)) to = codepage::shiftJis;
+    const CodePage* page = findCodePage(to == korean2022 ? eucKorean : to);
+    if (!page) return false;
+    Utf8Reader reader{Cursor{reinterpret_cast<const uint8_t*>(utf8.data()),
+                             reinterpret_cast<const uint8_t*>(utf8.data()) + utf8.size()}};
+    while (reader.left()) {
+        char32_t c;
+        if (!reader.next(c) || c < 0x80 || c > 0xFFFF || PageWriter::latinDigit(c) != c) continue;
+        const uint16_t code = page->encode(uint16_t(c));
+        if (code == 0 || page->decode(code) == c) continue;
+        constexpr char32_t noBreakSpace = 0xA0, yen = 0xA5, won = 0x20A9;  // the last two are 5C
+        if (c != noBreakSpace && c != yen && c != won) return true;
+    }
+    return false;
 }
 
 bool EncodingConvert::convertWithoutLoss(int toCodePage, TextView utf8, DataBuffer& out) {

@@ -27,6 +27,8 @@ public:
     void setAltToCodePage(int codePage) { m_altToCodePage = codePage; }
     void setErrorBytes(const void* bytes, int count);
     bool hadErrors() const { return m_hadErrors; }
+    // What comes next goes on with a text: a byte-order mark in it is a character, "%PDF-1" no document.
+    void setContinues() { m_continues = true; }
 
     bool EncConvert(int fromCodePage, int toCodePage, const void* bytes, size_t count, DataBuffer& out, LogBase& log);
     // Whether there is a converter at all.
@@ -39,6 +41,9 @@ public:
     bool convertToAnsi(int fromCodePage, const void* bytes, size_t count, DataBuffer& out, LogBase& log);
     // Whole UTF-8 text or none of it: false where the code page would need look-alikes for some characters.
     static bool convertWithoutLoss(int toCodePage, TextView utf8, DataBuffer& out);
+    // Whether the code page would take another character for one of these: "e" for "\u00E9". What only looks different
+    // by convention counts as the same: the no-break space and a blank, the yen sign and 5C in Japanese.
+    static bool needsLookAlikes(int toCodePage, TextView utf8);
     // By name; an unknown one is taken as UTF-8.
     bool convertFromCharsetName(TextView fromCharset, int toCodePage, const void* bytes, size_t count, DataBuffer& out,
                                 LogBase& log);
@@ -69,6 +74,7 @@ private:
     int m_altToCodePage = 0;
     DataBuffer m_errorBytes;
     bool m_hadErrors = false;
+    bool m_continues = false;
 };
 
 }  // namespace quarvel

@@ -175,33 +175,21 @@ void _qvHtmlHelp::getAttributeValue(TextView tag, TextView name, StringBuffer& o
     }
 }
 
-void _qvHtmlHelp::getMetaCharset(TextView html, StringBuffer& out, bool& sawWide) {
+void _qvHtmlHelp::getCharset(TextView html, StringBuffer& out) {
     out.clear();
-    sawWide = false;
-    bool found = false;
     StringBuffer name;
     forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
         charsetOfMeta(tag, name);
-        if (name.isEmpty()) return true;
-        out.setStringSb(name);
-        found = !isWide(charsetNameToCodePageStr(name));
-        if (!found) sawWide = true;
-        return !found;
+        if (!name.isEmpty() && !isWide(charsetNameToCodePageStr(name))) out.setStringSb(name);
+        return out.isEmpty();
     });
-    if (found || std::string_view(html).find("<?xml ") == npos) return;
+    if (!out.isEmpty() || std::string_view(html).find("<?xml ") == npos) return;
     constexpr std::string_view marker = "encoding=\"";
     size_t start = std::string_view(html).find(marker);
     size_t end = start == npos ? npos : std::string_view(html).find('"', start + marker.size());
     if (end == npos) return;
     out.setString(std::string_view(html).substr(start + marker.size(), end - start - marker.size()));
-    if (!isWide(charsetNameToCodePageStr(out))) return;
-    sawWide = true;
-    out.clear();
-}
-
-void _qvHtmlHelp::getCharset(TextView html, StringBuffer& out) {
-    bool sawWide;
-    getMetaCharset(html, out, sawWide);
+    if (isWide(charsetNameToCodePageStr(out))) out.clear();
 }
 
 void _qvHtmlHelp::getTitle(TextView html, StringBuffer& out) {
@@ -319,8 +307,7 @@ bool _qvHtmlHelp::convertHtml(DataBuffer& html, TextView toCharset, TextView def
     LogContextExitor context(log, "convertHtml");
     StringBuffer text(html.text());
     text.replaceChar(0, ' ');
-    bool sawWide;
-    getMetaCharset(text, fromCharset, sawWide);
+    getCharset(text, fromCharset);
     if (!fromCharset.isEmpty()) {
         log.LogDataSb("charsetIndicatedInHtml", fromCharset);
     } else if (!defaultFromCharset.empty()) {

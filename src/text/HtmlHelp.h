@@ -16,10 +16,9 @@ public:
     // The value of an attribute in quotes, trimmed, with '/' for '\'. Empty without one.
     static void getAttributeValue(TextView tag, TextView name, StringBuffer& out);
 
-    // The charset that a document declares, or none. UTF-16 and UTF-32 count only where nothing else is named, since
-    // a text in which the name can be read is in neither.
+    // The charset that a document declares, or none. UTF-16 and UTF-32 don't count: a text in which the name can be
+    // read is in neither.
     static void getCharset(TextView html, StringBuffer& out);
-    static void getMetaCharset(TextView html, StringBuffer& out, bool& sawWide);
     // Where a document sends its reader on. False when it doesn't.
     static bool getMetaRefreshUrl(TextView html, StringBuffer& out);
 

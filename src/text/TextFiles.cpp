@@ -57,7 +57,9 @@ bool charsetLacks(TextView charset, LogBase& log) {
 
 bool convertForFile(const XString& text, TextView charset, bool withBom, DataBuffer& out, LogBase& log) {
     if (charset.isNone() || StringBuffer(charset).equalsNoCase("ansi")) return out.appendStr(text);
-    if (text.getConvertedByNameBom(charset, withBom, out)) return true;
+    const int codePage = charsetNameToCodePageStr(charset);
+    if (!EncodingConvert::needsLookAlikes(codePage, text) && text.getConvertedByNameBom(charset, withBom, out))
+        return true;
     return charsetLacks(charset, log);
 }
 
@@ -86,7 +88,8 @@ bool XString::saveToFile(const XString& path, const XString& charset, LogBase* l
     int codePage = charsetNameToCodePageStr(charset);
     if (codePage == 0 || codePage == codepage::utf8) return m_utf8.saveToFile(path, log);
     DataBuffer data;
-    return getConverted(codePage, data) && data.saveToFileUtf8(path, log ? *log : silent);
+    return !EncodingConvert::needsLookAlikes(codePage, m_utf8) && getConverted(codePage, data) &&
+           data.saveToFileUtf8(path, log ? *log : silent);
 }
 
 namespace {
@@ -132,7 +135,9 @@ bool _qvStringTable::saveStToFile(TextView charsetName, bool crlf, const XString
     StringBuffer text;
     if (!chooseCharset(charset, charsetName, log)) return false;
     toSb(text, crlf);
-    if (!text.convertEncoding(codepage::utf8, charset.getCodePage(), &log)) return charsetLacks(charsetName, log);
+    if (EncodingConvert::needsLookAlikes(charset.getCodePage(), text) ||
+        !text.convertEncoding(codepage::utf8, charset.getCodePage(), &log))
+        return charsetLacks(charsetName, log);
     if (text.saveToFile(path, &log)) return true;
     log.LogError("Failed to open output file.");
     return false;

@@ -64,15 +64,19 @@ void TextPieces::keepModes(std::span<const uint8_t> finished) {
     m_text.insertAt(0, modes.getData(), modes.getSize());
 }
 
+// The mark at the start says the byte order of all that follows.
+int TextPieces::codePageWith(std::span<const uint8_t> piece) const {
+    if (m_started || (m_codePage != codepage::utf16 && m_codePage != codepage::utf16BE)) return m_codePage;
+    DataBuffer start(m_text.bytes());
+    start.append(piece.first(std::min<size_t>(piece.size(), 2)));
+    if (start.beginsWith("\xFE\xFF", 2)) return codepage::utf16BE;
+    return start.beginsWith("\xFF\xFE", 2) ? int(codepage::utf16) : m_codePage;
+}
+
 void TextPieces::add(std::span<const uint8_t> piece, bool last, DataBuffer& ready) {
+    m_codePage = codePageWith(piece);
     m_text.append(piece);
-    if (!m_started && (m_text.getSize() >= 2 || last)) {
-        // The mark at the start says the byte order of all that follows.
-        bool utf16 = m_codePage == codepage::utf16 || m_codePage == codepage::utf16BE;
-        if (utf16 && m_text.beginsWith("\xFE\xFF", 2)) m_codePage = codepage::utf16BE;
-        if (utf16 && m_text.beginsWith("\xFF\xFE", 2)) m_codePage = codepage::utf16;
-        m_started = true;
-    }
+    m_started |= m_text.getSize() >= 2 || last;
     const size_t finished = last ? m_text.getSize() : finishedBytes(m_codePage, m_text.bytes(), m_searched);
     m_searched = finished ? 0 : m_text.getSize();
     DataBuffer rest(m_text.bytes().subspan(finished));

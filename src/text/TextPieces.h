@@ -17,6 +17,8 @@ public:
     void add(std::span<const uint8_t> piece, bool last, DataBuffer& ready);
     // For what is given out: as chosen, but for the byte order that a mark at the start tells.
     int codePage() const { return m_codePage; }
+    // The same, once this piece will have been added.
+    int codePageWith(std::span<const uint8_t> piece) const;
     // Takes the bytes from here on as another charset's.
     void changeCodePage(int codePage) {
         if (codePage != m_chosen) m_chosen = m_codePage = codePage;

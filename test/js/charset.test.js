@@ -46,7 +46,6 @@ test('Charset converts HTML with what it says of itself', () => {
   assert.equal(String(charset.ConvertHtml(Buffer.from(html, 'latin1'))),
     '<html><head><META http-equiv="Content-Type" content="text/html;charset=utf-8"><title>€</title></head><body></body></html>');
   assert.equal(charset.GetHtmlCharset(Buffer.from(html)), 'windows-1252');
-  assert.equal(charset.GetHtmlCharset(Buffer.from("<meta charset='utf-16'>")), 'utf-16');
   assert.equal(charset.GetHtmlCharset(Buffer.from('<p>')), null);
   assert.match(String(charset.ConvertHtml(Buffer.from('<p>\xe9', 'latin1'))),
     /^<html><head><META [^>]*utf-8"><\/head><body><p>é<\/body><\/html>$/);

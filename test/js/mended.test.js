@@ -7,7 +7,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Charset, JsonObject, Stream, Xmp } = require('../..');
+const { BinData, Charset, FileAccess, JsonObject, Stream, StringBuilder, Xmp } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mended-'));
 test.after(() => fs.rmSync(folder, { recursive: true }));
@@ -45,4 +45,81 @@ test('numbers and characters', () => {
 
   const charset = new Charset();
   assert.equal(charset.HtmlDecodeToStr('&#55357;&#56832; &#0000000000128512; &#55357;x'), '😀 😀 \uFFFDx');
+});
+
+test('what is written takes the place of an old file', { skip: process.getuid() !== 0 && 'devices need root' }, () => {
+  const { ino } = fs.statSync('/dev/null');
+  const files = new FileAccess();
+  fs.writeFileSync(at('secret'), 'x', { mode: 0o600 });
+  const before = fs.statSync('/dev/null').mode;
+  assert.equal(files.FileCopy(at('secret'), '/dev/null', false), true);
+  assert.equal(fs.statSync('/dev/null').mode, before);
+  assert.equal(fs.statSync('/dev/null').ino, ino);
+
+  // Whoever has the old file open keeps it; permissions stay, links are followed.
+  fs.writeFileSync(at('old'), 'old content', { mode: 0o640 });
+  fs.symlinkSync(at('old'), at('to-old'));
+  const open = fs.openSync(at('old'));
+  const stream = new Stream();
+  stream.SetSourceString('new', 'utf-8');
+  stream.SinkFile = at('to-old');
+  assert.equal(stream.RunStream(), true);
+  assert.equal(fs.readFileSync(open, 'utf8'), 'old content');
+  fs.closeSync(open);
+  assert.equal(fs.readFileSync(at('old'), 'utf8'), 'new');
+  assert.equal(fs.statSync(at('old')).mode & 0o777, 0o640);
+  assert.ok(fs.lstatSync(at('to-old')).isSymbolicLink());
+});
+
+test('a long text keeps its charset through all pieces', () => {
+  const charset = new Charset();
+  const text = '日本語の本文 and ASCII\r\n'.repeat(8000);
+  for (const name of ['iso-2022-jp', 'iso-2022-kr', 'utf-7', 'utf-16']) {
+    const content = name === 'iso-2022-kr' ? text.replaceAll('日本語の本文', '한국어 본문') : text;
+    assert.equal(charset.WriteStringToFile(content, at(name), name), true);
+    if (name === 'utf-16') {
+      // The mark says another byte order than the name.
+      const swapped = Buffer.from('\uFEFF' + content, 'utf16le').swap16();
+      fs.writeFileSync(at(name), swapped);
+    }
+    const stream = new Stream();
+    stream.SourceFile = at(name);
+    stream.StringCharset = name;
+    let read = '';
+    while (!stream.EndOfStream) read += stream.ReadString();
+    assert.equal(read.length, content.length, name);
+    assert.equal(read, content, name);
+  }
+  const lines = new Stream();
+  lines.SourceFile = at('iso-2022-kr');
+  lines.StringCharset = 'iso-2022-kr';
+  for (let i = 0; i < 2; ++i) assert.equal(lines.ReadToCRLF(), '한국어 본문 and ASCII\r\n');
+});
+
+test('charsets: marks inside a long file, pages that call themselves utf-16, look-alikes', () => {
+  const charset = new Charset();
+  charset.FromCharset = 'iso-8859-1';
+  charset.ToCharset = 'utf-8';
+  const piece = Buffer.alloc(128000, '\n');
+  piece.write('%PDF-1.4 \xE9', 'latin1');
+  fs.writeFileSync(at('long'), Buffer.concat([Buffer.from('x'), piece.subarray(1), ...Array(84).fill(piece)]));
+  assert.equal(charset.ConvertFileNoPreamble(at('long'), at('converted')), true);
+  assert.equal(fs.readFileSync(at('converted')).indexOf(0xE9), -1);
+
+  const page = Buffer.from('<html><head><meta charset="utf-16"></head><body>text</body></html>');
+  assert.equal(charset.GetHtmlCharset(page), null);
+  assert.match(charset.ConvertHtml(page).toString(), />text</);
+
+  const text = new StringBuilder();
+  for (const [content, name, saved] of [
+    ['café', 'shift_jis', false],
+    ['café', 'big5', false],
+    ['café', 'iso-2022-jp', false],
+    ['café', 'us-ascii', false],
+    ['café', 'iso-8859-1', true],
+    ['5\u00A0¥', 'shift_jis', true],
+  ]) {
+    text.SetString(content);
+    assert.equal(text.WriteFile(at('saved'), name, false), saved, `${content} in ${name}`);
+  }
 });
