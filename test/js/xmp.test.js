@@ -126,6 +126,29 @@ test('Xmp rewrites, adds and removes the packets of a JPEG, and nothing else', (
   assert.deepEqual(fs.readFileSync(file), original);
   assert.ok(xmp.AddSimpleStr(xmp.GetEmbedded(0), 'dc:title', 'fits') && xmp.SaveAppFile(file));
   assert.deepEqual(fs.readFileSync(file), jpeg(packetOf('fits')));
+
+  // What a save did to the image counts for the next one.
+  fs.writeFileSync(file, jpeg(packetOf('one'), packetOf('two'), packetOf('three')));
+  assert.ok(xmp.LoadAppFile(file) && xmp.RemoveEmbedded(0) && xmp.Append(added));
+  for (let i = 0; i < 2; ++i) {
+    assert.ok(xmp.SaveAppFile(file));
+    assert.deepEqual(titles(fs.readFileSync(file), 'jpg'), ['two', 'three', 'added later']);
+  }
+  assert.ok(xmp.RemoveEmbedded(2) && xmp.SaveAppFile(file));
+  assert.deepEqual(titles(fs.readFileSync(file), 'jpg'), ['two', 'added later']);
+});
+
+test('Xmp removes what goes on outside a packet with it', () => {
+  const app1 = (text) => Buffer.concat([Buffer.from([0xFF, 0xE1, text.length + 2 >> 8, text.length + 2 & 255]), Buffer.from(text)]);
+  const extension = (signature) => app1(`http://ns.adobe.com/xmp/extension/\0${signature}\0\0\0\x09\0\0\0\0<long/>..`);
+  const [gone, stays] = ['A', 'B'].map((letter) => letter.repeat(32));
+  const image = jpeg(packetOf(gone), packetOf(stays));
+  const end = image.length - scan.length;
+  const whole = Buffer.concat([image.subarray(0, end), extension(gone), extension(stays), image.subarray(end)]);
+  const xmp = load(whole, 'jpg');
+  assert.ok(xmp.RemoveEmbedded(0));
+  const out = xmp.SaveToBuffer();
+  assert.deepEqual([out.includes(gone), out.indexOf(extension(stays)) > 0], [false, true]);
 });
 
 test('Xmp leaves all that is not a packet of a TIFF where it is', () => {

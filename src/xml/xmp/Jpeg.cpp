@@ -1,5 +1,6 @@
 #include "xml/xmp/Jpeg.h"
 
+#include "core/ByteReader.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "xml/xmp/XmpItem.h"
@@ -49,19 +50,19 @@ public:
             return Step::end;
         }
         if (standsAlone(marker)) return Step::segment;
-        if (m_jpeg.size() - at < 2) return fail("JPEG parse error 4");
-        size_t size = size_t(m_jpeg[at]) << 8 | m_jpeg[at + 1];
+        ByteReader reader(m_jpeg.subspan(at));
+        uint16_t size;  // its own two bytes count too
+        if (!reader.u16(size)) return fail("JPEG parse error 4");
         if (size < 2) {
             m_log.LogError("Segment size is too small.");
             m_next = at + 2;
             return Step::tooSmall;
         }
-        if (size > m_jpeg.size() - at) {
-            m_log.LogDataLong("segDataSize", int64_t(size - 2));
-            m_log.LogDataLong("numReceived", int64_t(m_jpeg.size() - at - 2));
+        if (!reader.bytes(size - 2u, data)) {
+            m_log.LogDataLong("segDataSize", size - 2);
+            m_log.LogDataLong("numReceived", int64_t(reader.left()));
             return Step::truncated;
         }
-        data = m_jpeg.subspan(at + 2, size - 2);
         m_next = at + size;
         whole = m_jpeg.subspan(start, m_next - start);
         return Step::segment;
@@ -88,6 +89,12 @@ struct App1 {
     std::string_view data;
 
     bool isExif() const { return name == "Exif"; }
+    // Whether it goes on what one of these packets begins.
+    bool extends(std::string_view packets) const {
+        constexpr size_t signature = 32;  // both name it
+        return name == extensionNamespace && data.size() >= signature &&
+               packets.find(data.substr(0, signature)) != packets.npos;
+    }
     bool isXmp() const {
         return !isExif() && name != extensionNamespace &&
                (data.starts_with("<?xpacket ") || data.find("x:xmpmeta") != data.npos);
@@ -166,6 +173,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
     LogContextExitor context(log, "writeJpeg");
     out.ensureBuffer(out.getSize() + jpeg.size() + 0x10000);
     Segments segment(jpeg, log);
+    std::string removed;
     for (size_t next = 0;;) {
         Segments::Step step = segment.next();
         if (step == Segments::Step::failed || step == Segments::Step::tooSmall) return false;
@@ -174,7 +182,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
         if (step == Segments::Step::end) break;
         App1 content;
         if (!parseXmpData(segment, content) || !content.isXmp()) {
-            out.append(segment.whole);
+            if (!content.extends(removed)) out.append(segment.whole);
             continue;
         }
         if (next >= packets.present.size()) {
@@ -182,7 +190,10 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
             return false;
         }
         const XmpPackets::Packet& packet = packets.present[next++];
-        if (packet.removed) continue;
+        if (packet.removed) {
+            removed += content.data;
+            continue;
+        }
         if (packet.text == content.data)
             out.append(segment.whole);
         else if (!writePacket(content.name, packet.text, "New XMP segment is too large.  JPG segments are 64K maximum.",

@@ -67,7 +67,7 @@ bool XmpContainer::load(Format format, const DataBuffer& image, LogBase& log) {
     bool loaded = format == Format::tiff ? tiff.open(image.bytes(), log) && tiff.loadTiff(packets, log)
                                          : loadJpeg(image.bytes(), packets, log);
     for (const std::string& packet : packets) m_items.emplace_back(packet);
-    m_numPresent = m_items.size();
+    for (_qvXmpItem& item : m_items) item.place = int(m_numPresent++);
     if (loaded) m_format = format;
     return loaded;
 }
@@ -75,13 +75,14 @@ bool XmpContainer::load(Format format, const DataBuffer& image, LogBase& log) {
 bool XmpContainer::write(const DataBuffer& image, DataBuffer& out, LogBase& log) {
     out.clear();
     XmpPackets packets;
-    for (size_t i = 0; i < m_items.size(); ++i) {
-        const _qvXmpItem& item = m_items[i];
+    packets.present.resize(m_numPresent, {true, {}});
+    for (const _qvXmpItem& item : m_items) {
         std::string packet;
-        if (!item.removed && !item.renderToXmpPacket(packet, log)) return false;
-        if (i < m_numPresent)
-            packets.present.push_back({item.removed, std::move(packet)});
-        else if (!item.removed)
+        if (item.removed) continue;
+        if (!item.renderToXmpPacket(packet, log)) return false;
+        if (item.place >= 0)
+            packets.present[size_t(item.place)] = {false, std::move(packet)};
+        else
             packets.added.push_back(std::move(packet));
     }
     _qvTiff tiff;
@@ -107,8 +108,17 @@ bool XmpContainer::writeToBuffer(DataBuffer& out, LogBase& log) {
 
 bool XmpContainer::xmpWriteFileAndClose(TextView path, LogBase& log) {
     LogContextExitor context(log, "xmpWriteFileAndClose");
+    const std::string name = trimmed(path);
     DataBuffer out;
-    return writeToBuffer(out, log) && FileSys::writeFileDb(trimmed(path), out, log);
+    if (!writeToBuffer(out, log) || !FileSys::writeFileDb(name, out, log)) return false;
+    if (!m_sourceFile.empty() && FileSys::isSameFile(name, m_sourceFile)) sourceIsRewritten();
+    return true;
+}
+
+// Removed packets are gone from it, and new ones stand behind the others.
+void XmpContainer::sourceIsRewritten() {
+    m_numPresent = 0;
+    for (_qvXmpItem& item : m_items) item.place = item.removed ? -1 : int(m_numPresent++);
 }
 
 _qvXmpItem* XmpContainer::itemAt(int index, LogBase& log) {

@@ -32,13 +32,14 @@ private:
     void clear();
     bool load(Format format, const DataBuffer& image, LogBase& log);
     bool write(const DataBuffer& image, DataBuffer& out, LogBase& log);
+    void sourceIsRewritten();
     _qvXmpItem* itemAt(int index, LogBase& log);
 
     Format m_format = Format::none;
     std::string m_sourceFile;
     DataBuffer m_image;  // when it came as bytes
     std::vector<_qvXmpItem> m_items;
-    size_t m_numPresent = 0;  // the first items are those that the image has
+    size_t m_numPresent = 0;  // packets in the source
 };
 
 }  // namespace quarvel

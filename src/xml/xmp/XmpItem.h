@@ -22,6 +22,7 @@ public:
     bool renderToXmpPacket(std::string& out, LogBase& log) const;
 
     bool removed = false;
+    int place = -1;  // among the packets of the image in its source; none for a new one, or one that is gone from there
 
 private:
     std::string m_packet;  // as it was read
