@@ -121,14 +121,30 @@ JsonNode* JsonNode::childAt(int index) {
     return index >= 0 && index < size() ? &m_container->children[size_t(index)] : nullptr;
 }
 
+static bool hasEscapes(std::string_view name) { return name.find('\\') != name.npos; }
+
+static std::string decodedName(std::string_view raw) {
+    StringBuffer name;
+    StringBuffer::appendJsonUnescaped(raw, name);
+    return std::string(name.view());
+}
+
 int JsonNode::indexOf(std::string_view rawName) const {
     if (!m_container) return -1;
     JsonContainer& here = *m_container;
     const JsonNodes& all = here.children;
     if (here.names) {
-        auto& [indexes, covered] = *here.names;
-        for (; covered < all.size(); ++covered) indexes.emplace(all[covered].name(), int(covered));
-        auto found = indexes.find(rawName);
+        auto& [indexes, decoded, covered] = *here.names;
+        for (; covered < all.size(); ++covered) {
+            const std::string_view name = all[covered].name();
+            indexes.emplace(name, int(covered));
+            if (hasEscapes(name)) decoded.emplace(decodedName(name), int(covered));
+        }
+        if (auto found = indexes.find(rawName); found != indexes.end()) return found->second;
+        if (decoded.empty() && !hasEscapes(rawName)) return -1;
+        const std::string wanted = decodedName(rawName);
+        if (auto found = decoded.find(wanted); found != decoded.end()) return found->second;
+        auto found = indexes.find(rawJsonName(wanted));
         return found == indexes.end() ? -1 : found->second;
     }
     auto found = std::find_if(all.begin(), all.end(), [&](const JsonNode& child) { return child.name() == rawName; });
@@ -136,6 +152,12 @@ int JsonNode::indexOf(std::string_view rawName) const {
     here.numCompared += size_t(found - all.begin());
     if (all.size() > fewNames && here.numCompared > 8 * all.size())
         here.names = std::make_unique<JsonContainer::Names>();
+    auto isEscaped = [](const JsonNode& child) { return hasEscapes(child.name()); };
+    if (found == all.end() && (hasEscapes(rawName) || std::any_of(all.begin(), all.end(), isEscaped))) {
+        const std::string wanted = decodedName(rawName);
+        found = std::find_if(all.begin(), all.end(),
+                             [&](const JsonNode& child) { return decodedName(child.name()) == wanted; });
+    }
     return found == all.end() ? -1 : int(found - all.begin());
 }
 

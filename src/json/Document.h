@@ -103,7 +103,8 @@ public:
     const JsonNodes& children() const;
     int size() const { return m_container ? int(children().size()) : 0; }
     JsonNode* childAt(int index);
-    // The first member of this name, as written; -1 without one.
+    // The first member whose name is written like this, else the first that is written otherwise ("gr\\u00f6\\u00dfe") and
+    // means the same; -1 without one.
     int indexOf(std::string_view rawName) const;
     JsonNode* member(std::string_view rawName) { return childAt(indexOf(rawName)); }
     // Before a valid index, else at the end. Children move when others come or go: an address doesn't last.
@@ -139,6 +140,7 @@ struct JsonContainer {
     // Where names are, of as many children as it says, made once looks in a large object have cost more than that.
     struct Names {
         std::unordered_map<std::string_view, int> indexes;
+        std::unordered_map<std::string, int> decoded;  // of those with escapes
         size_t covered = 0;
     };
     std::unique_ptr<Names> names;

@@ -147,7 +147,22 @@ bool AttributeSet::hasAttrMatching(TextView name, bool caseSensitive, TextView v
     return false;
 }
 
-void AttributeSet::emitAttributes(TextWriter& out) const {
+// Whether the text begins with a reference to an entity that is declared there.
+static bool refersToEntity(std::string_view text, std::string_view doctype) {
+    const size_t end = text.find(';');
+    if (end == text.npos || end < 2) return false;
+    const std::string_view name = text.substr(1, end - 1);
+    constexpr std::string_view declaration = "<!ENTITY";
+    for (size_t at = 0; (at = doctype.find(declaration, at)) != doctype.npos;) {
+        at += declaration.size();
+        std::string_view declared = doctype.substr(at);
+        while (!declared.empty() && isBlank(declared[0])) declared.remove_prefix(1);
+        if (declared.size() > name.size() && declared.starts_with(name) && isBlank(declared[name.size()])) return true;
+    }
+    return false;
+}
+
+void AttributeSet::emitAttributes(TextWriter& out, std::string_view doctype) const {
     Pair pair;
     for (size_t position = 0; next(position, pair);) {
         out.put(' ');
@@ -157,6 +172,7 @@ void AttributeSet::emitAttributes(TextWriter& out) const {
         for (size_t i = 0; i < pair.value.size(); ++i) {
             std::string_view escaped = escapeInAttribute(pair.value[i]);
             if (escaped.empty()) continue;
+            if (pair.value[i] == '&' && !doctype.empty() && refersToEntity(pair.value.substr(i), doctype)) continue;
             out.put(pair.value.substr(done, i - done));
             out.put(escaped);
             done = i + 1;

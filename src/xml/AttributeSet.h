@@ -30,7 +30,8 @@ public:
     int getNumAttributes() const;
     // A name may begin with "*:", for any prefix or none; "*" in the pattern stands for any text.
     bool hasAttrMatching(TextView name, bool caseSensitive, TextView valuePattern) const;
-    void emitAttributes(TextWriter& out) const;
+    // References to entities that the document type declares stay references.
+    void emitAttributes(TextWriter& out, std::string_view doctype = {}) const;
 
 private:
     // One after the other: the sizes of name and value, in four bytes each, and their text.

@@ -13,7 +13,8 @@ constexpr std::string_view crlf = "\r\n";
 
 class Emitter {
 public:
-    Emitter(StringBuffer& out, bool compact) : m_out(out), m_compact(compact) {}
+    Emitter(StringBuffer& out, bool compact, const TreeInfo& document)
+        : m_out(out), m_compact(compact), m_doctype(document.doctype.view()) {}
 
     // What the document has before its root element.
     void putProlog(TreeInfo& document, bool withDeclaration) {
@@ -49,7 +50,7 @@ public:
     bool putStart(const TreeNode& node) {
         m_out.put('<');
         putTag(node);
-        if (node.attributes()) node.attributes()->emitAttributes(m_out);
+        if (node.attributes()) node.attributes()->emitAttributes(m_out, m_doctype);
         const bool isEmpty = !node.hasContent() && !node.getFirstChild();
         if (isEmpty)
             m_out.put("/>");
@@ -84,12 +85,13 @@ private:
 
     TextWriter m_out;
     const bool m_compact;
+    const std::string_view m_doctype;
 };
 
 }  // namespace
 
 void TreeNode::emitXml(bool compact, StringBuffer& out, bool noDeclaration) const {
-    Emitter emitter(out, compact);
+    Emitter emitter(out, compact, *m_document);
     if (!m_parent) emitter.putProlog(*m_document, !noDeclaration);
     int depth = 0;
     for (const TreeNode* node = this;;) {

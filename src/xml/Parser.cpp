@@ -65,7 +65,7 @@ std::string_view decodeReferences(std::string_view text, std::string& buffer) {
 class XmlParser {
 public:
     XmlParser(std::string_view text, const TreeNode::ParseOptions& options, TreeInfo& document)
-        : m_text(text.substr(0, text.find('\0'))), m_options(options), m_document(document) {}
+        : m_text(text), m_options(options), m_document(document) {}
 
     void parse() {
         while (readText() && readMarkup()) {
@@ -201,6 +201,7 @@ private:
         if (nextIsNoCase("xml-stylesheet")) {
             std::string entry("<?");
             m_document.styleSheets.push_back(entry.append(takeTo('>')) + '>');
+            skip('>');
             return;
         }
         size_t end = m_instructionsEnd ? rest().find("?>") : npos;
@@ -310,7 +311,13 @@ private:
 std::unique_ptr<TreeInfo> TreeNode::parseXml(TextView utf8, const ParseOptions& options) {
     if (utf8.empty()) return nullptr;
     auto document = createRoot("empty");
-    XmlParser(utf8, options, *document).parse();
+    if (utf8.view().find('\0') == npos) {
+        XmlParser(utf8, options, *document).parse();
+    } else {
+        std::string text(utf8.view());
+        std::erase(text, '\0');
+        XmlParser(text, options, *document).parse();
+    }
     document->heapSize.update();
     return document;
 }

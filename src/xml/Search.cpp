@@ -116,7 +116,7 @@ void TreeNode::scrubTree(TextView options) {
         if (lowerTags) {
             StringBuffer tag(node->getTag());
             tag.toLowerCase();
-            node->m_tag.assign(tag.view());
+            node->storeTag(tag.view());
         }
         if (node->hasContent() && (contentEnds || contentInside || controls)) {
             StringBuffer content(node->getContentPtr());

@@ -316,7 +316,12 @@ void TreeNode::setTag(TextView tag) {
     StringBuffer cleaned;
     std::string_view name = cleanXmlName(tag, cleaned);
     while (name.starts_with('!')) name.remove_prefix(1);  // else it would be no element's tag
-    m_tag.assign(name);
+    storeTag(name);
+}
+
+// Every change of a tag goes through here: a remembered child may not have it any more.
+void TreeNode::storeTag(std::string_view tag) {
+    m_tag.assign(tag);
     m_document->m_lastNth.parent = nullptr;
 }
 
@@ -324,8 +329,7 @@ void TreeNode::fixTagStart() {
     std::string_view tag = getTag();
     if (tag.empty() || !((tag[0] >= '0' && tag[0] <= '9') || tag[0] == '.' || tag[0] == '-')) return;
     std::string fixed("A");
-    m_tag.assign(fixed.append(tag));
-    m_document->m_lastNth.parent = nullptr;
+    storeTag(fixed.append(tag));
 }
 
 bool TreeNode::tagMatches(TextView tag, bool caseSensitive) const {

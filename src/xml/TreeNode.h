@@ -230,6 +230,7 @@ private:
     static void freeTree(TreeNode* top);
     bool getDeclared(TextView name, StringBuffer& out) const;
     void setDeclared(TextView name, TextView value);
+    void storeTag(std::string_view tag);
     TreeNode* newNodeAt(size_t index, TextView tag, TextView content);
     void link(size_t index, TreeNode& node);
     void unlink();

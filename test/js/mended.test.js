@@ -7,7 +7,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Charset, FileAccess, JsonObject, Stream, StringBuilder, Xmp } = require('../..');
+const { BinData, Charset, FileAccess, Hashtable, JsonObject, Stream, StringBuilder, Xml, Xmp } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mended-'));
 test.after(() => fs.rmSync(folder, { recursive: true }));
@@ -122,4 +122,41 @@ test('charsets: marks inside a long file, pages that call themselves utf-16, loo
     text.SetString(content);
     assert.equal(text.WriteFile(at('saved'), name, false), saved, `${content} in ${name}`);
   }
+});
+
+test('XML keeps text behind a NUL, references and what follows a style sheet', () => {
+  const xml = new Xml();
+  assert.ok(xml.LoadXml('<a><b>one\0 two</b><c/></a>'));
+  assert.equal(xml.GetChildContent('b'), 'one two');
+  assert.equal(xml.NumChildren, 2);
+
+  const declared = '<!DOCTYPE a [<!ENTITY co "Company">]>';
+  assert.ok(xml.LoadXml(`${declared}<a owner="&co;" other="&amp;do;"/>`));
+  assert.match(xml.GetXml(), /owner="&co;" other="&amp;do;"/);
+  assert.ok(xml.LoadXml('<a><?xml-stylesheet x?>b</a>'));
+  assert.equal(xml.Content, 'b');
+
+  assert.ok(xml.LoadXml('<a><B>1</B><b>2</b></a>'));
+  assert.equal(xml.GetNthChildWithTag('b', 0).Content, '2');
+  xml.Scrub('lowercasetags');
+  assert.equal(xml.GetNthChildWithTag('b', 0).Content, '1');
+
+  const table = new Hashtable(), text = new StringBuilder();
+  text.Append('<h><e><k>a\0</k><v>1</v></e><e><k>b</k><v>2</v></e></h>');
+  assert.ok(table.AddFromXmlSb(text));
+  assert.equal(table.LookupStr('b'), '2');
+});
+
+test('JSON finds names that are written with escapes, and keeps the text of events', () => {
+  for (const others of [0, 300]) {
+    const json = new JsonObject();
+    assert.ok(json.Load('{' + Array.from({ length: others }, (_, i) => `"n${i}":0,`).join('') + '"gr\\u00f6\\u00dfe":1}'));
+    for (let i = 0; i < 10; ++i) assert.equal(json.StringOf('größe'), '1');
+    assert.ok(json.UpdateInt('größe', 2));
+    assert.equal(json.Size, others + 1);
+    assert.equal(json.StringOf('grosse'), null);
+  }
+  const store = new JsonObject();
+  for (const text of ['"quoted" text', '{no object}', '  blanks  ', '"'])
+    assert.ok(store.FirebaseApplyEvent('put', JSON.stringify({ path: '/a', data: text })) && store.StringOf('a') === text, text);
 });

@@ -55,23 +55,10 @@ JsonNode parsed(std::string_view text, JsonNode::Kind kind) {
     return node;
 }
 
-// The member of the same name, however either is written.
-int indexOfSame(const JsonNode& object, const JsonNode& member) {
-    int index = object.indexOf(member.name());
-    auto isEscaped = [](const JsonNode& node) { return node.name().find('\\') != std::string_view::npos; };
-    StringBuffer wanted, name;
-    member.appendNameDecoded(wanted);
-    for (int i = 0; index < 0 && i < object.size(); ++i) {
-        const JsonNode& each = object.children()[size_t(i)];
-        if (!isEscaped(member) && !isEscaped(each)) continue;
-        name.clear();
-        each.appendNameDecoded(name);
-        if (name.equals(wanted)) index = i;
-    }
-    return index;
-}
-
-JsonNode valueFor(const std::string& text, JsonType type) {
+JsonNode valueFor(TextView given, JsonType type) {
+    const std::string text = trimmed(given);
+    const bool isWord = text == "true" || text == "false" || isPlainNumber(text);
+    if (type == JsonType::string && !isWord) return jsonString(given);
     if (text.starts_with('{')) return parsed(text, JsonNode::Kind::object);
     if (type == JsonType::array) return parsed(text, JsonNode::Kind::array);
     if (text.starts_with('"')) {
@@ -81,7 +68,7 @@ JsonNode valueFor(const std::string& text, JsonType type) {
         node.setScalar(JsonText::copy(rawJsonName(std::string_view(text).substr(1, end - 1))), true);
         return node;
     }
-    return text == "true" || text == "false" || isPlainNumber(text) ? jsonWord(text) : jsonString(text);
+    return isWord ? jsonWord(text) : jsonString(text);
 }
 
 }  // namespace
@@ -112,7 +99,7 @@ bool ClsJsonObject::firebasePut(TextView path, TextView dataText, JsonType type,
         log.LogError("Path did not end at a JSON value (6)");
         return false;
     }
-    found->setValue(removes ? jsonWord("null") : valueFor(text, type));
+    found->setValue(removes ? jsonWord("null") : valueFor(dataText, type));
     return true;
 }
 
@@ -141,7 +128,7 @@ bool ClsJsonObject::firebasePatch(TextView path, TextView dataText, LogBase& log
     if (log.isVerbose()) log.LogDataLong("numPatchMembers", patch.size());
     for (const JsonNode& member : patch.children()) {
         if (member.kind() == JsonNode::Kind::missing) continue;
-        int index = indexOfSame(*target, member);
+        int index = target->indexOf(member.name());
         LogContextExitor memberContext(log, "patchMember", log.isVerbose());
         if (log.isVerbose()) {
             log.LogData("patchMemberType", jsonTypeName(int(member.type())));
