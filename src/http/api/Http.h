@@ -43,9 +43,6 @@ public:
     bool binaryRequest(TextView verb, const XString& url, const Upload& upload, DataBuffer& answer, HttpResult& result,
                        ProgressMonitor* monitor, LogBase& log);
     bool quickGet(const XString& url, DataBuffer& answer, ProgressMonitor* monitor, LogBase& log);
-    // Makes an OCSP request of its description, as CreateOcspRequest does.
-    static bool createOcspRequest(ClsJsonObject& details, DataBuffer& out, LogBase& log);
-    static void logOcspStatus(int status, LogBase& log);
     // Speaks to time-stamp authorities with this object's settings.
     Ref<TimestampClient> timestampClient();
 
@@ -306,10 +303,6 @@ private:
     bool usesAuthMethod(TextView method) const;
     void useAuthMethod(TextView method, bool use);
     void getLastField(TextView name, XString& out) const;
-    template <class T>
-    T s3(T S3Account::*field) const {
-        return m_s3.read([&](auto& account) { return account.*field; });
-    }
 
     bool downloadUrlToFile(const char* method, const XString& url, const XString& path, HttpClient::FileMode mode,
                            ProgressEvent* progress);

@@ -178,14 +178,16 @@ bool _clsHttp::sendStr(const XString& url, ProgressMonitor* monitor, LogBase& lo
 bool _clsHttp::httpRequestStr(TextView verb, const XString& url, XString& body, ProgressMonitor* monitor,
                               LogBase& log) {
     return sendStr(url, monitor, log, [&](auto& target, auto& options, const auto& settings, auto& io) {
-        return m_client.httpRequestStr(verb, target, body, options, settings, io, log);
+        HttpResult result;
+        return m_client.httpRequestStr(verb, target, body, result, options, settings, io, log);
     });
 }
 
 bool _clsHttp::httpRequestStrRetry(TextView verb, const XString& url, XString& body, ProgressMonitor* monitor,
                                    LogBase& log) {
     return sendStr(url, monitor, log, [&](auto& target, auto& options, const auto& settings, auto& io) {
-        return m_client.httpRequestStrRetry(verb, target, body, options, settings, io, log);
+        HttpResult result;
+        return m_client.httpRequestStrRetry(verb, target, body, result, options, settings, io, log);
     });
 }
 

@@ -16,26 +16,29 @@ namespace quarvel {
 class ClsHttp::Sending {
 public:
     Sending(ClsHttp& http, ProgressMonitor* monitor, LogBase& log)
-        : io(monitor), options(http.m_options.snapshot()), m_http(http), m_log(log) {}
+        : io(monitor), options(http.m_options.snapshot()), settings(http.settings()), m_http(http), m_log(log) {}
     ~Sending() { m_http.takeFindings(io); }
     Sending(const Sending&) = delete;
     Sending& operator=(const Sending&) = delete;
 
     const SocketParams io;
     HttpControl options;
+    ConnectionSettings settings;
 
     // Where the request goes. Variables are replaced, and credentials become the object's. False for what is no URL.
     bool setUrl(const XString& url);
-    // The same, letter for letter, with credentials for nobody else.
-    void setExactUrl(TextView url) { m_url.setFromUtf8(url); }
+    // One that the application has not written: it is taken as it is, and changes nothing in the object.
+    bool setExactUrl(TextView url);
+    // Leaves out what the object tells servers of its user.
+    void forgetSecrets();
     const UrlObject& target() const { return m_target; }
 
     // Without a body; by way of the cache, where that is in use
     bool quickRequestDb(TextView verb, DataBuffer& answer, HttpResult& result);
     // These give the text, and judge the status.
-    bool requestText(TextView verb, XString& answer);
-    bool requestTextAsBrowser(TextView verb, XString& answer);
-    bool download(const XString& path, HttpClient::FileMode mode);
+    bool requestText(TextView verb, XString& answer, HttpResult& result);
+    bool requestTextAsBrowser(XString& answer);  // a GET
+    bool download(const XString& path, HttpClient::FileMode mode, HttpClient::Downloaded& out, HttpResult& result);
 
     // Of any kind, to the URL's host. The object's header fields join the request's own.
     bool send(_qvHttpRequest& request, DataBuffer& answer, HttpResult& result);
@@ -44,7 +47,7 @@ public:
     Ref<ClsHttpResponse> sendForResponse(const _qvHttpRequest& request);
     bool upload(TextView verb, const Upload& upload, DataBuffer& answer, HttpResult& result);
     // The answer as text, which also becomes LastResponseBody.
-    bool uploadForText(TextView verb, const Upload& upload, XString& answer);
+    bool uploadForText(TextView verb, const Upload& upload, XString& answer, HttpResult& result);
     // A text in a charset; the answer as text too, but for the caller alone.
     bool textRequestX(TextView verb, const XString& text, TextView charset, const XString& type,
                       const _qvHttpRequest::BodyOptions& body, XString& answer);
@@ -59,6 +62,8 @@ public:
     // Percentages follow the upload, if there is much to send.
     void measure(TextView verb, uint64_t bodySize);
     void keepLastBody(const XString& text) { m_http.m_client.setLastResponseBody(text, options); }
+
+    void disconnectHost(TextView host) { m_http.m_client.disconnectHost(host, m_log); }
 
 private:
     bool ended(bool success);
@@ -101,6 +106,8 @@ public:
         return get(url, answer, result);
     }
     bool sendXml(TextView verb, const XString& url, const XString& xml, XString& answer);
+    // An OcspVerdict
+    int askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url);
     // These finish the call.
     Ref<ClsHttpResponse> sendUpload(const XString& verb, const XString& url, const Upload& what, uint64_t size);
     Ref<ClsHttpResponse> sendText(const XString& verb, const XString& url, const XString& text, const XString& charset,

@@ -30,7 +30,7 @@ bool ClsHttp::SetCookieXml(const XString& domain, const XString& xml) {
 Ref<Certificate> ClsHttp::Sending::serverCertificate(TextView host, int port, SystemCerts& store) {
     m_log.LogData("domain", host);
     m_log.LogDataLong("port", port);
-    ConnectionSettings settings = m_http.settings();
+    ConnectionSettings settings(this->settings);
     settings.tls.requireCertVerify = false;  // it is only looked at, and nothing is sent
     auto connection = makeRef<Socket2>();
     if (!connection->socket2Connect(host, port, true, settings, options.readTimeoutMs, io, m_log)) return nullptr;

@@ -20,13 +20,13 @@ void replaceContent(ClsBinData& object, DataBuffer& bytes) {
 
 bool ClsHttp::QuickGetStr(const XString& url, XString& out, ProgressEvent* progress) {
     Call call(*this, "QuickGetStr", progress);
-    return call.finish(call.setUrl(url) && call.requestTextAsBrowser("GET", out));
+    return call.finish(call.setUrl(url) && call.requestTextAsBrowser(out));
 }
 
 bool ClsHttp::QuickGetSb(const XString& url, ClsStringBuilder& out, ProgressEvent* progress) {
     Call call(*this, "QuickGetSb", progress);
     XString text;
-    const bool success = call.setUrl(url) && call.requestTextAsBrowser("GET", text);
+    const bool success = call.setUrl(url) && call.requestTextAsBrowser(text);
     CritSecExitor lock(out);
     out.content().takeX(text);
     return call.finish(success);
@@ -34,12 +34,15 @@ bool ClsHttp::QuickGetSb(const XString& url, ClsStringBuilder& out, ProgressEven
 
 bool ClsHttp::QuickDeleteStr(const XString& url, XString& out, ProgressEvent* progress) {
     Call call(*this, "QuickDeleteStr", progress);
-    return call.finish(call.setUrl(url) && call.requestText("DELETE", out));
+    HttpResult result;
+    return call.finish(call.setUrl(url) && call.requestText("DELETE", out, result));
 }
 
 bool ClsHttp::QuickPutStr(const XString& url, XString& out, ProgressEvent* progress) {
     Call call(*this, "QuickPutStr", progress);
-    return call.finish(call.setUrl(url) && call.requestText("PUT", out));
+    call.measure("PUT", 0);
+    HttpResult result;
+    return call.finish(call.setUrl(url) && call.requestText("PUT", out, result));
 }
 
 // Bytes
@@ -136,7 +139,9 @@ bool ClsHttp::downloadUrlToFile(const char* method, const XString& url, const XS
     FileSys::getCurrentDir(folder);
     call.log().LogDataX("toLocalPath", path);
     call.log().LogDataX("currentWorkingDir", folder);
-    return call.finish(call.setUrl(url) && call.download(path, mode));
+    HttpClient::Downloaded downloaded;
+    HttpResult result;
+    return call.finish(call.setUrl(url) && call.download(path, mode, downloaded, result));
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* progress) {

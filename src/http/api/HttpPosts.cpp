@@ -101,15 +101,19 @@ Ref<ClsHttpResponse> ClsHttp::PFile(const XString& verb, const XString& url, con
 bool ClsHttp::PostBinary(const XString& url, const DataBuffer& bytes, const XString& type, bool md5, bool gzip,
                          XString& out, ProgressEvent* progress) {
     Call call(*this, "PostBinary", progress);
+    HttpResult result;
     call.measure("POST", bytes.getSize());
-    return call.finish(call.setUrl(url) && call.uploadForText("POST", {bytes.bytes(), {}, type, md5, gzip}, out));
+    return call.finish(call.setUrl(url) &&
+                       call.uploadForText("POST", {bytes.bytes(), {}, type, md5, gzip}, out, result));
 }
 
 bool ClsHttp::PutBinary(const XString& url, const DataBuffer& bytes, const XString& type, bool md5, bool gzip,
                         XString& out, ProgressEvent* progress) {
     Call call(*this, "PutBinary", progress);
+    HttpResult result;
     call.measure("PUT", bytes.getSize());
-    return call.finish(call.setUrl(url) && call.uploadForText("PUT", {bytes.bytes(), {}, type, md5, gzip}, out));
+    return call.finish(call.setUrl(url) &&
+                       call.uploadForText("PUT", {bytes.bytes(), {}, type, md5, gzip}, out, result));
 }
 
 bool ClsHttp::PutText(const XString& url, const XString& text, const XString& charset, const XString& type, bool md5,

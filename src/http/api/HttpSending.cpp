@@ -39,6 +39,13 @@ bool ClsHttp::Sending::setUrl(const XString& url) {
     return true;
 }
 
+bool ClsHttp::Sending::setExactUrl(TextView url) {
+    m_url.setFromUtf8(url);
+    m_http.m_client.clearLastResult();
+    m_http.logSessionLog(m_log);
+    return m_target.urlObject_loadUrl(url, m_log);
+}
+
 bool ClsHttp::Sending::ended(bool success) {
     if (success && io.monitor()) io.monitor()->consumeRemaining(m_log);
     return success;
@@ -56,8 +63,7 @@ bool ClsHttp::Sending::judge(const HttpResult& result) {
 }
 
 bool ClsHttp::Sending::quickRequestDb(TextView verb, DataBuffer& answer, HttpResult& result) {
-    const bool success =
-        m_http.m_client.quickRequest(verb, m_url, answer, result, options, m_http.settings(), io, m_log);
+    const bool success = m_http.m_client.quickRequest(verb, m_url, answer, result, options, settings, io, m_log);
     const bool isGood = result.status() >= 200 && result.status() <= 299;
     const bool isKept = options.keepResponseBody || answer.getSize() <= longestKeptBody;
     if (!answer.isEmpty() && isKept && (!isGood || isTextual(result.response))) {
@@ -71,27 +77,25 @@ bool ClsHttp::Sending::quickRequestDb(TextView verb, DataBuffer& answer, HttpRes
     return ended(success);
 }
 
-bool ClsHttp::Sending::requestText(TextView verb, XString& answer) {
-    options.progressOnResponse = !verb.view().starts_with("PUT");
-    return m_http.m_client.httpRequestStr(verb, m_url, answer, options, m_http.settings(), io, m_log);
+bool ClsHttp::Sending::requestText(TextView verb, XString& answer, HttpResult& result) {
+    return m_http.m_client.httpRequestStr(verb, m_url, answer, result, options, settings, io, m_log);
 }
 
-bool ClsHttp::Sending::requestTextAsBrowser(TextView verb, XString& answer) {
+bool ClsHttp::Sending::requestTextAsBrowser(XString& answer) {
+    HttpResult result;
     const bool wasBrowser = options.mimicsFireFox();
     const bool success =
-        m_http.m_client.httpRequestStrRetry(verb, m_url, answer, options, m_http.settings(), io, m_log);
+        m_http.m_client.httpRequestStrRetry("GET", m_url, answer, result, options, settings, io, m_log);
     // The server turned a robot away: from now on this is a browser.
     if (!wasBrowser && options.mimicsFireFox()) m_http.put_MimicFireFox(true);
     return success;
 }
 
-bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode) {
-    HttpClient::Downloaded downloaded;
-    HttpResult result;
-    const bool success =
-        m_http.m_client.download(m_url, path, mode, downloaded, result, options, m_http.settings(), io, m_log);
+bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode, HttpClient::Downloaded& out,
+                                HttpResult& result) {
+    const bool success = m_http.m_client.download(m_url, path, mode, out, result, options, settings, io, m_log);
     m_log.LogDataInt64("ContentLength", int64_t(result.response.contentLength));
-    return ended(success && (result.status() < 400 || downloaded.wasWhole));
+    return ended(success && (result.status() < 400 || out.wasWhole));
 }
 
 void ClsHttp::Sending::setTarget(TextView verb, _qvHttpRequest& request) const {
@@ -125,8 +129,8 @@ bool ClsHttp::Sending::fullRequest(const HttpClient::Target& target, const _qvHt
         changed = request.lend();
         changed->removeDigestAuthorization();
     }
-    const bool success = m_http.m_client.fullRequest(target, changed ? *changed : request, answer, result, options,
-                                                     m_http.settings(), io, m_log);
+    const bool success =
+        m_http.m_client.fullRequest(target, changed ? *changed : request, answer, result, options, settings, io, m_log);
     // A login that fails, or a redirect that leads nowhere, is an answer all the same.
     return ended(success || result.isWhole);
 }
@@ -152,9 +156,8 @@ bool ClsHttp::Sending::upload(TextView verb, const Upload& upload, DataBuffer& a
     return send(request, answer, result) && judge(result);
 }
 
-bool ClsHttp::Sending::uploadForText(TextView verb, const Upload& what, XString& answer) {
+bool ClsHttp::Sending::uploadForText(TextView verb, const Upload& what, XString& answer, HttpResult& result) {
     DataBuffer body;
-    HttpResult result;
     const bool success = upload(verb, what, body, result);
     answerText(result, body, answer);
     keepLastBody(answer);

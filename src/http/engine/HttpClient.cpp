@@ -79,12 +79,12 @@ bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, Htt
            checkUngzipResponse(result.response, body, options.maxResponseSize, io.monitor(), log);
 }
 
-bool HttpClient::httpRequestStr(TextView verb, TextView url, XString& body, const HttpControl& options,
-                                const ConnectionSettings& settings, const SocketParams& io, LogBase& log) {
+bool HttpClient::httpRequestStr(TextView verb, TextView url, XString& body, HttpResult& result,
+                                const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io,
+                                LogBase& log) {
     LogContextExitor context(log, "httpRequestStr");
     body.clear();
     DataBuffer bytes;
-    HttpResult result;
     const bool success = quickRequest(verb, url, bytes, result, options, settings, io, log);
     StringBuffer text;
     convertResponseBodyToUtf8(result.response, bytes, text, log);
@@ -95,18 +95,17 @@ bool HttpClient::httpRequestStr(TextView verb, TextView url, XString& body, cons
     return result.status() < 400 || fail(log, "Returning failed status because of HTTP response code.");
 }
 
-bool HttpClient::httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpControl& options,
-                                     const ConnectionSettings& settings, const SocketParams& io, LogBase& log) {
-    if (httpRequestStr(verb, url, body, options, settings, io, log)) return true;
+bool HttpClient::httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpResult& result,
+                                     HttpControl& options, const ConnectionSettings& settings, const SocketParams& io,
+                                     LogBase& log) {
+    if (httpRequestStr(verb, url, body, result, options, settings, io, log)) return true;
     if (options.mimicsFireFox() || options.mimicsIE()) return false;
-    const bool isBotBlocked = readLastResult([&](const HttpResult& last) {
-        return last.status() == 400 &&
-               (last.response.fieldMatches("Server", "openresty*") || last.response.hasField("X-XSS-Protection"));
-    });
+    const bool isBotBlocked = result.status() == 400 && (result.response.fieldMatches("Server", "openresty*") ||
+                                                         result.response.hasField("X-XSS-Protection"));
     if (!isBotBlocked) return false;
     disconnectAll(io.monitor(), log);
     options.setMimicFireFox(true);
-    return httpRequestStr(verb, url, body, options, settings, io, log);
+    return httpRequestStr(verb, url, body, result, options, settings, io, log);
 }
 
 bool HttpClient::download(TextView url, TextView path, FileMode mode, Downloaded& out, HttpResult& result,

@@ -27,10 +27,10 @@ public:
     bool quickRequest(TextView verb, TextView url, DataBuffer& body, HttpResult& result, const HttpControl& options,
                       const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
     // The answer as UTF-8 text. It fails as well when the status is 400 or more, and gives the text all the same.
-    bool httpRequestStr(TextView verb, TextView url, XString& body, const HttpControl& options,
+    bool httpRequestStr(TextView verb, TextView url, XString& body, HttpResult& result, const HttpControl& options,
                         const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
     // Tries once more as a browser when the server turns robots away. Then the options stay changed.
-    bool httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpControl& options,
+    bool httpRequestStrRetry(TextView verb, TextView url, XString& body, HttpResult& result, HttpControl& options,
                              const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
 
     // A GET into a file. Unless the answer is a good one, the file stays as it is. What a broken transfer left, resume

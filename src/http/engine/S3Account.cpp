@@ -76,8 +76,7 @@ bool S3Account::sign(const S3Request& request, HttpControl& options, LogBase& lo
         StringBuffer resource, md5;
         resource.setString("/");
         if (!request.bucket.isEmpty()) resource.append3(request.bucket, "/", request.object);
-        if (!subResources.isEmpty() && !request.bucket.isEmpty() && !resource.containsChar('?'))
-            resource.append2("?", subResources);
+        if (!request.subResources.isEmpty() && !resource.containsChar('?')) resource.append2("?", request.subResources);
         resource.replaceAllOccurrences("//", "/");
         if (!signer.awsAuthHeaderV2(request.verb, fields, resource, request.body, digest, request.contentType, date,
                                     md5, authorization, log))

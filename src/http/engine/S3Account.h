@@ -11,9 +11,10 @@ class HttpControl;
 // One request to a bucket of Amazon S3, or to the service itself.
 struct S3Request {
     TextView verb;
-    StringBuffer bucket;  // in lower case; none for the service
-    StringBuffer object;  // without "/" in front; may end in "?" and a query
-    StringBuffer query;   // sent and signed; without "?"
+    StringBuffer bucket;        // in lower case; none for the service
+    StringBuffer object;        // without "/" in front; may end in "?" and a query
+    StringBuffer query;         // sent, and signed by version 4; without "?"
+    StringBuffer subResources;  // the part of it that version 2 signs
     TextView contentType;
     std::span<const uint8_t> body;
     StringBuffer digest;  // of a body that is not here: SHA-256 in hexadecimal for version 4, MD5 in base64 for 2

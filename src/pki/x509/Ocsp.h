@@ -9,7 +9,16 @@ namespace quarvel {
 
 class ClsJsonObject;
 
-// Replies of OCSP responders (RFC 6960), which tell whether an authority has revoked a certificate.
+// Questions to OCSP responders (RFC 6960) and their replies, which tell whether an authority has revoked a certificate.
+
+// A request for one certificate, as JSON: "extensions.ocspNonce" and "request[0].cert" with "hashAlg",
+// "issuerNameHash", "issuerKeyHash" and "serialNumber". It may name more of them.
+void describeOcspRequest(const Certificate& certificate, const Certificate& issuer, std::span<const uint8_t> nonce,
+                         ClsJsonObject& out, LogBase& log);
+// Its DER, which replaces the output.
+bool createOcspRequest(ClsJsonObject& details, DataBuffer& out, LogBase& log);
+// What the status of a reply means.
+void logOcspStatus(int status, LogBase& log);
 
 // Describes a reply, whoever made it: "responseStatus", "responseTypeName", "response.cert[0].status" and so on. Gives
 // the reply's status, 0 being success, or -1 for what is no reply. The reply's own certificates are appended to the
