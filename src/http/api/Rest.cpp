@@ -1,16 +1,12 @@
 #include "http/api/Rest.h"
 
 #include <climits>
-#include <cstdio>
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
-#include "crypto/hash/HashDispatch.h"
-#include "crypto/hash/Hmac.h"
-#include "http/api/Url.h"
+#include "http/engine/MwsSignature.h"
 #include "io/DateParser.h"
-#include "io/SysTime.h"
 #include "net/conn/api/Socket.h"
 #include "text/ContentCoding.h"
 #include "text/UrlObject.h"
@@ -140,38 +136,8 @@ bool ClsRest::ClearAllPathParams() {
 bool ClsRest::AddMwsSignature(const XString& httpVerb, const XString& uriPath, const XString& domain,
                               const XString& mwsSecretKey) {
     MethodFrame frame(*this, "AddMwsSignature");
-    LogBase& log = frame.log();
-    QuarvelSysTime now;
-    now.getCurrentGmt();
-    char timestamp[40];
-    std::snprintf(timestamp, sizeof timestamp, "%04d-%02d-%02dT%02d:%02d:%02dZ", now.year, now.month, now.day, now.hour,
-                  now.minute, now.second);
-    log.LogData("timestamp", timestamp);
     return frame.finish(change([&](Next& next) {
-        _qvParamSet& params = next.request.queryParams;
-        params.removeParam("Signature", true);
-        params.addParam("Timestamp", timestamp, false);
-        params.sortByName(true);
-        StringBuffer text;
-        text.append3(httpVerb, "\n", domain);
-        text.append3("\n", uriPath, "\n");
-        TextView separator = "";
-        for (const StringPair& param : params) {
-            StringBuffer name(param.getKeySb()), value(param.getValueSb());
-            name.percentEncodeRfc3986();
-            value.percentEncodeRfc3986();
-            text.append3(separator, name, "=");
-            text.append(value);
-            separator = "&";
-        }
-        log.LogBracketed("stringToSign", text);
-        DataBuffer digest;
-        StringBuffer signature;
-        const std::string_view key = mwsSecretKey.view();
-        if (!Hmac::doHmacToDb(text.getString(), text.getSize(), key.data(), key.size(), HashId::sha256, digest))
-            return false;
-        digest.encodeDB("base64", signature);
-        return params.addParam("Signature", signature, false);
+        return addMwsSignature(httpVerb, domain, uriPath, mwsSecretKey, next.request.queryParams, frame.log());
     }));
 }
 

@@ -18,7 +18,8 @@ StreamBody::StreamBody(Ref<ClsStream> stream)
 
 bool StreamBody::begin(bool again, LogBase& log) {
     if (!again) {
-        if (m_reader->get_EndOfStream()) m_reader->restartSourceFile();
+        if (m_reader->get_EndOfStream() && !m_reader->restartSourceFile() && m_reader->get_NumReceived())
+            return fail(log, "The stream has been read to its end already.");
         m_lengthBefore = length();
         m_receivedBefore = m_reader->get_NumReceived();
         return true;

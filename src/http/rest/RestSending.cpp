@@ -312,6 +312,7 @@ RestExchange::Outcome RestExchange::waitForContinue(const SocketParams& io, LogB
         m_connection.due = RestConnection::Due::answer;
         return Outcome::done;
     }
+    m_connection.isCutShort = true;  // the server may still wait for the body
     DataBuffer body;
     XString text;
     if (!readResponseBody(body, io, log))
