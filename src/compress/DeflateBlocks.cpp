@@ -9,8 +9,6 @@ namespace quarvel {
 
 namespace {
 
-// A block in fixed codes takes at most 31 bits a symbol, and no block takes more than that.
-constexpr size_t pendingSize = 65536 + 1024;
 constexpr unsigned literalCount = 286, distanceCount = 30, longestCode = 15;
 
 constexpr unsigned lengthExtra(unsigned code) { return code < 8 || code == 28 ? 0 : code / 4 - 1; }
@@ -52,10 +50,6 @@ constinit const std::array<uint8_t, 512> DeflateBlocks::distanceCodes = [] {
     }
     return codes;
 }();
-
-DeflateBlocks::DeflateBlocks()
-    : m_symbols(std::make_unique_for_overwrite<uint32_t[]>(mostSymbols + 1)),
-      m_pending(std::make_unique_for_overwrite<uint8_t[]>(pendingSize)) {}
 
 bool DeflateBlocks::shouldEndEarly(size_t inputBytes) const {
     if (m_matches >= m_count / 2) return false;

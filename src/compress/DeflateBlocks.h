@@ -2,8 +2,9 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <span>
+
+#include "compress/SpareArray.h"
 
 namespace quarvel {
 
@@ -12,8 +13,6 @@ namespace quarvel {
 class DeflateBlocks {
 public:
     static constexpr unsigned mostSymbols = 16383;
-
-    DeflateBlocks();
 
     void addLiteral(uint8_t byte) {
         m_symbols[m_count++] = byte;
@@ -64,12 +63,14 @@ private:
     void flushBits();
     void writeSymbols(const Code* literals, const Code* distances);
 
-    std::unique_ptr<uint32_t[]> m_symbols;
+    // A block in fixed codes takes at most 31 bits a symbol, and no block takes more than that.
+    static constexpr size_t pendingSize = 65536 + 1024;
+    SpareArray<uint32_t, mostSymbols + 1, class Symbols> m_symbols;
     unsigned m_count = 0, m_matches = 0;
     std::array<uint32_t, 288> m_literalUse{};
     std::array<uint32_t, 30> m_distanceUse{};
 
-    std::unique_ptr<uint8_t[]> m_pending;
+    SpareArray<uint8_t, pendingSize, class Pending> m_pending;
     size_t m_written = 0, m_taken = 0;
     uint64_t m_bits = 0;
     unsigned m_bitCount = 0;

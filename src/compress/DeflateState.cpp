@@ -10,17 +10,12 @@ namespace quarvel {
 
 namespace {
 
-constexpr uint32_t windowSize = 32768, bufferSize = 2 * windowSize;
-constexpr uint32_t longestMatchLength = 258, shortestMatch = 4;
-constexpr uint32_t lookahead = longestMatchLength + shortestMatch;
-constexpr uint32_t farthest = windowSize - lookahead;
-constexpr uint32_t slack = longestMatchLength + 16;  // comparisons look past the data's end
-constexpr unsigned hashBits = 15;
-
 inline uint32_t load32(const uint8_t* from) { return readUInt<uint32_t, std::endian::native>(from); }
 
+}  // namespace
+
 // How many bytes agree, at most the longest match. The first four are known to.
-inline uint32_t agreeing(const uint8_t* a, const uint8_t* b) {
+inline uint32_t ZeeDeflateState::agreeing(const uint8_t* a, const uint8_t* b) {
     uint32_t length = 4;
     do {
         const uint64_t difference =
@@ -30,8 +25,6 @@ inline uint32_t agreeing(const uint8_t* a, const uint8_t* b) {
     } while (length < longestMatchLength);
     return longestMatchLength;
 }
-
-}  // namespace
 
 struct ZeeDeflateState::Tuning {
     Method method;
@@ -52,10 +45,9 @@ ZeeDeflateState::ZeeDeflateState(int level)
     : m_method(tunings[level].method),
       m_level(level),
       m_tuning(tunings[level]),
-      m_window(std::make_unique<uint8_t[]>(bufferSize + slack)),
-      m_heads(std::make_unique<uint16_t[]>(size_t(1) << hashBits)),
-      m_links(std::make_unique<uint16_t[]>(windowSize)),
-      m_lastLength(shortestMatch - 1) {}
+      m_lastLength(shortestMatch - 1) {
+    std::fill_n(m_heads.get(), size_t(1) << hashBits, uint16_t(0));
+}
 
 void ZeeDeflateState::prepareFullFlush(bool storeOnly) {
     if (m_literalWaits) blocks.addLiteral(m_window[m_position - 1]);

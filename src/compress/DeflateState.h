@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 
 #include "compress/DeflateBlocks.h"
+#include "compress/SpareArray.h"
 
 namespace quarvel {
 
@@ -32,6 +32,7 @@ private:
     void fill(std::span<const uint8_t>& in);
     void slide();
     uint32_t insert(uint32_t position);
+    static uint32_t agreeing(const uint8_t* a, const uint8_t* b);
     uint32_t longestMatch(uint32_t position, uint32_t candidate, uint32_t toBeat, uint32_t chain,
                           uint32_t& found) const;
     bool store(uint32_t limit);
@@ -44,8 +45,15 @@ private:
     int m_level;
     const Tuning& m_tuning;
 
-    std::unique_ptr<uint8_t[]> m_window;
-    std::unique_ptr<uint16_t[]> m_heads, m_links;
+    static constexpr uint32_t windowSize = 32768, bufferSize = 2 * windowSize;
+    static constexpr uint32_t longestMatchLength = 258, shortestMatch = 4;
+    static constexpr uint32_t lookahead = longestMatchLength + shortestMatch;
+    static constexpr uint32_t farthest = windowSize - lookahead;
+    static constexpr uint32_t slack = longestMatchLength + 16;  // comparisons look past the data's end
+    static constexpr unsigned hashBits = 15;
+    SpareArray<uint8_t, bufferSize + slack, class Window> m_window;
+    SpareArray<uint16_t, size_t(1) << hashBits, class Heads> m_heads;
+    SpareArray<uint16_t, windowSize, class Links> m_links;
     uint32_t m_position = 0, m_end = 0;  // of the bytes not yet compressed
     int64_t m_blockStart = 0;
 

@@ -5,8 +5,9 @@
 #include "compress/Inflate.h"
 #include "compress/Lzw.h"
 #include "compress/SourceWindow.h"
+#include "core/ByteReader.h"
 #include "core/Crc32.h"
-#include "core/Memory.h"
+#include "core/DataBuffer.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 
@@ -29,6 +30,28 @@ public:
 
 private:
     _qvOutput& m_next;
+};
+
+// Keeps the beginning of what may turn out to be no member. What is longer is one.
+class HeldOutput final : public _qvOutput {
+public:
+    explicit HeldOutput(_qvOutput& next) : m_next(next) {}
+    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
+        constexpr size_t most = 1 << 20;
+        if (m_passesOn) return m_next.writeBytes(bytes, count, io, log);
+        m_held.append(bytes, count);
+        return m_held.getSize() <= most || passOn(io, log);
+    }
+    bool passOn(const _qvIoParams& io, LogBase& log) {
+        if (std::exchange(m_passesOn, true)) return true;
+        return m_next.writeBytes(m_held.getData(), m_held.getSize(), io, log);
+    }
+    bool passesOn() const { return m_passesOn; }
+
+private:
+    _qvOutput& m_next;
+    DataBuffer m_held;
+    bool m_passesOn = false;
 };
 
 }  // namespace
@@ -118,10 +141,11 @@ bool GzipReader::readData(SourceWindow& window, _qvOutput& output, const _qvIoPa
         log.LogDataInt64("nReceived", int64_t(window.unread().size()));
         return fail(log, "Failed to get CRC32 and ISIZE");
     }
-    const uint8_t* const trailer = window.unread().data();
-    if (readUInt32(true, trailer) != summed.crc || readUInt32(true, trailer + 4) != uint32_t(summed.getBytesWritten()))
+    ByteReader trailer(window.unread());
+    uint32_t crc, size;
+    if (!trailer.u32le(crc) || !trailer.u32le(size) || crc != summed.crc || size != uint32_t(summed.getBytesWritten()))
         return fail(log, "The data do not match their CRC32 and ISIZE.");
-    window.keep(window.unread().subspan(trailerSize));
+    window.keep(trailer.rest());
     return true;
 }
 
@@ -145,6 +169,17 @@ bool GzipReader::readAll(_qvDataSource& source, const OutputFor& outputFor, cons
         if (!readHeader(window, header, log)) {
             // Behind the members and some other bytes, what looks like a signature need not be one.
             if (!output || !m_skipped) return false;
+            continue;
+        }
+        if (output && m_skipped) {
+            HeldOutput held(*output);
+            if (!readData(window, held, io, log)) {
+                if (held.passesOn()) return false;
+                log.LogInfo("What follows the last gzip member is none.");
+                return true;
+            }
+            if (!held.passOn(io, log)) return false;
+            m_header = std::move(header);
             continue;
         }
         m_header = std::move(header);

@@ -42,16 +42,27 @@ void PpmdHeap::insertFreeUnits(uint8_t* block, unsigned units) {
     insertFree(block, list);
 }
 
-void* PpmdHeap::allocateRarely(unsigned list) {
-    if (m_gatherCount == 0) {
-        gatherFreeBlocks();
-        if (m_lists[list]) return removeFree(list);
-    }
+// From the first larger free block; the rest goes back into the lists.
+void* PpmdHeap::cutLarger(unsigned list) {
     for (unsigned larger = list + 1; larger < listCount; ++larger) {
         if (!m_lists[larger]) continue;
         auto* block = static_cast<uint8_t*>(removeFree(larger));
         insertFreeUnits(block + unitsIn[list] * unitSize, unitsIn[larger] - unitsIn[list]);
         return block;
+    }
+    return nullptr;
+}
+
+void* PpmdHeap::allocateRarely(unsigned list) {
+    if (m_gathering == Gathering::steady && m_gatherCount == 0) {
+        gatherFreeBlocks();
+        if (m_lists[list]) return removeFree(list);
+    }
+    if (void* block = cutLarger(list)) return block;
+    if (m_gathering == Gathering::rarer && m_gatherCount == 0) {
+        gatherFreeBlocks();
+        if (m_lists[list]) return removeFree(list);
+        if (void* block = cutLarger(list)) return block;
     }
     --m_gatherCount;
     uint32_t bytes = unitsIn[list] * unitSize;

@@ -18,7 +18,8 @@ public:
     static constexpr unsigned unitSize = 12;
     static constexpr unsigned listCount = 38;
 
-    // How the count of allocations between two gatherings of free blocks develops.
+    // How the count of allocations between two gatherings of free blocks develops. The rarer ones also wait until no
+    // larger block is free.
     enum class Gathering { steady, rarer };
 
     explicit PpmdHeap(Gathering gathering) : m_gathering(gathering) {}
@@ -118,6 +119,7 @@ private:
         return free;
     }
     void insertFreeUnits(uint8_t* block, unsigned units);
+    void* cutLarger(unsigned list);
     void* allocateRarely(unsigned list);
     void gatherFreeBlocks();
 

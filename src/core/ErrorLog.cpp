@@ -16,10 +16,12 @@ void _qvErrorLog::reset(TextView rootTag) {
     m_root = Entry{Kind::context, std::string(rootTag), {}, {}, {}};
     m_open.assign(1, &m_root);
     m_refused = 0;
+    m_silent.clear();
     m_heapSize = 0;
 }
 
 void _qvErrorLog::enterContext(TextView tag, bool timed) {
+    m_silent.push_back(false);
     if (m_refused || m_open.size() >= maxDepth || current().children.size() >= maxChildren) {
         ++m_refused;
         return;
@@ -30,6 +32,9 @@ void _qvErrorLog::enterContext(TextView tag, bool timed) {
 }
 
 uint32_t _qvErrorLog::leaveContext(bool timed) {
+    const bool wasSilent = isInSilentContext();
+    if (!m_silent.empty()) m_silent.pop_back();
+    if (wasSilent) return 0;
     if (m_refused) {
         --m_refused;
         return 0;

@@ -21,6 +21,9 @@ public:
     // Starts a new tree, whose root has this name.
     void reset(TextView rootTag);
     void enterContext(TextView tag, bool timed);
+    // One of which nothing is to be seen. It is left like the others.
+    void enterSilently() { m_silent.push_back(true); }
+    bool isInSilentContext() const { return !m_silent.empty() && m_silent.back(); }
     // Gives the milliseconds that a timed context took.
     uint32_t leaveContext(bool timed);
     void logData(TextView tag, TextView value) { add(Kind::data, tag, value); }
@@ -53,6 +56,7 @@ private:
     std::vector<Entry*> m_open;  // from the root to the current context; only the last one's children grow
     size_t m_heapSize = 0;
     size_t m_refused = 0;        // contexts that were entered without room for them
+    std::vector<bool> m_silent;  // for each context that was entered
 };
 
 }  // namespace quarvel

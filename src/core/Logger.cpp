@@ -66,18 +66,22 @@ bool _qvLogger::LogData(TextView tag, TextView value) {
 }
 
 bool _qvLogger::EnterContext(TextView name) {
-    if (isSilent()) return true;
     CritSecExitor lock(m_lock);
+    if (isSilent()) {
+        m_tree->enterSilently();
+        return true;
+    }
     m_tree->enterContext(name, isVerbose());
     debugLine(m_debugDepth++, name, ":");
     return true;
 }
 
 bool _qvLogger::LeaveContext() {
-    if (isSilent()) return true;
     CritSecExitor lock(m_lock);
+    const bool wasSilent = m_tree->isInSilentContext();
     uint32_t took = m_tree->leaveContext(isVerbose());
-    debugLine(m_debugDepth, "(leaveContext", took ? " " + std::to_string(took) + "ms)" : ")");
+    if (wasSilent) return true;
+    if (!isSilent()) debugLine(m_debugDepth, "(leaveContext", took ? " " + std::to_string(took) + "ms)" : ")");
     if (m_debugDepth) --m_debugDepth;
     return true;
 }

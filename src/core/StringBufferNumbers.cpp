@@ -67,7 +67,10 @@ bool StringBuffer::appendHexDump(const void* bytes, size_t count) {
 }
 
 int StringBuffer::intValue() const { return int(int64Value()); }
-uint32_t StringBuffer::uintValue() const { return lastChar() && view().find('-') == 0 ? 0 : uint32_t(int64Value()); }
+uint32_t StringBuffer::uintValue() const {
+    const size_t start = view().find_first_not_of(" \t\r\n");
+    return start != std::string_view::npos && view()[start] == '-' ? 0 : uint32_t(int64Value());
+}
 
 int64_t StringBuffer::int64Value() const {
     std::string_view text = view();

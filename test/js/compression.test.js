@@ -221,6 +221,9 @@ test('Gzip reads members behind each other and refuses damaged ones', (t) => {
   const member = zlib.gzipSync(bytes), two = Buffer.concat([Buffer.from('...'), member, zlib.gzipSync('end')]);
   assert.deepEqual(gzip.UncompressMemory(Buffer.concat([two, Buffer.alloc(600)])), Buffer.concat([bytes, Buffer.from('end')]));
   assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('PK')])), bytes);
+  // What follows other bytes may look like a member and be none.
+  const noMember = Buffer.from('1f8b0800000000000003ffffff', 'hex');
+  assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('more'), noMember])), bytes);
   const changed = Buffer.from(member);
   changed[changed.length - 6] ^= 1;
   fs.writeFileSync(at('good'), 'good');

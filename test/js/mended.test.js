@@ -43,6 +43,11 @@ test('numbers and characters', () => {
   data.AppendEncoded('FFFFFFFE', 'hex');
   assert.equal(data.GetUInt4(0, false), 4294967294);
 
+  const xml = new Xml();
+  xml.Content = '4294967295';
+  assert.ok(xml.AddToContent(1) && xml.UpdateAttribute('n', '4294967295') && xml.AddToAttribute('n', -1));
+  assert.deepEqual([xml.Content, xml.GetAttrValue('n')], ['4294967296', '4294967294']);
+
   const charset = new Charset();
   assert.equal(charset.HtmlDecodeToStr('&#55357;&#56832; &#0000000000128512; &#55357;x'), '😀 😀 \uFFFDx');
 });

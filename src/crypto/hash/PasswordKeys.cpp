@@ -12,9 +12,10 @@ namespace quarvel {
 
 namespace {
 
-DataBuffer borrowed(TextView text) {
+// A password ends at its first zero byte: what is stored was made so.
+DataBuffer borrowed(TextView password) {
     DataBuffer bytes;
-    bytes.borrowData(text.data(), text.size());
+    bytes.borrowData(password.data(), std::min(password.view().find('\0'), password.size()));
     return bytes;
 }
 
@@ -25,7 +26,7 @@ bool Pbkdf1(TextView password, const DataBuffer& salt, DataBuffer& out, TextView
     const int hashId = hashNameToIdLenient(hashName);
     uint8_t value[Digest::maxDigestSize];
     _qvBufferSet message;
-    message.add(password.data(), password.size());
+    message.add(borrowed(password).bytes());
     message.add(salt.bytes());
     doHashBufferSet(message, value, hashId);
     for (int round = 1; round < rounds; ++round) doHash(value, hashLen(hashId), value, hashId);

@@ -47,7 +47,7 @@ bool ClsXml::AddToAttribute(const XString& name, int amount) {
         StringBuffer value, cleaned;
         std::string_view stored = TreeNode::attributeName(trimmed(name), cleaned);
         node.getAttributeValue(stored, value);
-        node.updateAttribute(stored, std::to_string(int64_t(value.intValue()) + amount));
+        node.updateAttribute(stored, std::to_string(value.int64Value() + amount));
         return true;
     });
 }

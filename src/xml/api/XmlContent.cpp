@@ -28,7 +28,7 @@ bool ClsXml::AppendToContent(const XString& text) {
 }
 
 static bool addToContent(TreeNode& node, int amount) {
-    return (node.setContent(std::to_string(int64_t(node.getContentInt()) + amount)), true);
+    return (node.setContent(std::to_string(StringBuffer(node.getContentPtr()).int64Value() + amount)), true);
 }
 bool ClsXml::AddToContent(int amount) {
     return inMethod("AddToContent", [&](TreeNode& node) { return addToContent(node, amount); });
