@@ -24,9 +24,14 @@ bool readText(Environment& environment, Local<Value> value, Arguments& arguments
     if (size >= longText && size <= environment.spareText.capacity()) text.store().swap(environment.spareText);
     bool plain = string->IsOneByte();
     if (plain) {
+        // Piece by piece, so that each is looked at while the cache has it.
+        constexpr size_t piece = 1 << 15;
         uint8_t* to = text.store().makeRoom(size);
-        string->WriteOneByte(isolate, to, 0, int(size), String::NO_NULL_TERMINATION);
-        plain = asciiRun({reinterpret_cast<char*>(to), size}) == size;
+        for (size_t at = 0; plain && at < size; at += piece) {
+            const size_t count = std::min(piece, size - at);
+            string->WriteOneByte(isolate, to + at, int(at), int(count), String::NO_NULL_TERMINATION);
+            plain = asciiRun({reinterpret_cast<char*>(to + at), count}) == count;
+        }
     }
     if (!plain) {
         size = size_t(string->Utf8Length(isolate));
