@@ -278,6 +278,7 @@ private:
     class Sending;
     class Call;
     class S3Call;
+    class TimestampSender;
 
     using _clsHttp::getText;
     void setText(StringBuffer HttpControl::*field, const XString& value) {

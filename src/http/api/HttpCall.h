@@ -29,7 +29,7 @@ public:
     bool setUrl(const XString& url);
     // One that the application has not written: it is taken as it is, and changes nothing in the object.
     bool setExactUrl(TextView url);
-    // Leaves out what the object tells servers of its user.
+    // Leaves out the object's header fields, logins and cookies.
     void forgetSecrets();
     const UrlObject& target() const { return m_target; }
 
@@ -108,6 +108,7 @@ public:
     bool sendXml(TextView verb, const XString& url, const XString& xml, XString& answer);
     // An OcspVerdict
     int askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url);
+    bool fetchAccessToken(TextView url, TextView assertion, XString& out);
     // These finish the call.
     Ref<ClsHttpResponse> sendUpload(const XString& verb, const XString& url, const Upload& what, uint64_t size);
     Ref<ClsHttpResponse> sendText(const XString& verb, const XString& url, const XString& text, const XString& charset,

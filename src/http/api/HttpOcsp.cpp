@@ -20,17 +20,6 @@ int ClsHttp::ParseOcspReply(ClsBinData& reply, ClsJsonObject& out) {
     return parseOcspReply(reply.data(), out, nullptr, frame.log());
 }
 
-// The responder's address comes from a certificate that nobody has checked: it learns nothing of this object.
-void ClsHttp::Sending::forgetSecrets() {
-    HttpControl plain;
-    plain.readTimeoutMs = options.readTimeoutMs;
-    plain.maxResponseSize = options.maxResponseSize;
-    plain.cacheControl.fetchFromCache = plain.cacheControl.updateCache = false;
-    plain.sendCookies = plain.saveCookies = false;
-    options = std::move(plain);
-    settings.tls.clientChain = nullptr;
-}
-
 int ClsHttp::Call::askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url) {
     LogBase& log = this->log();
     DataBuffer random;
@@ -46,7 +35,9 @@ int ClsHttp::Call::askOcsp(const Certificate& certificate, const Certificate& is
         log.LogError("Failed to create OCSP request.");
         return ocspWorthless;
     }
+    // The responder's address comes from a certificate that nobody has checked: it learns nothing of this object.
     forgetSecrets();
+    settings.tls.clientChain = nullptr;
     HttpResult result;
     const Upload body{std::as_const(request).bytes(), {}, XString("application/ocsp-request")};
     const bool sent = setExactUrl(url) && upload("POST", body, answer, result);

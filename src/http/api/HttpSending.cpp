@@ -46,6 +46,15 @@ bool ClsHttp::Sending::setExactUrl(TextView url) {
     return m_target.urlObject_loadUrl(url, m_log);
 }
 
+void ClsHttp::Sending::forgetSecrets() {
+    HttpControl plain;
+    plain.readTimeoutMs = options.readTimeoutMs;
+    plain.maxResponseSize = options.maxResponseSize;
+    plain.cacheControl.fetchFromCache = plain.cacheControl.updateCache = false;
+    plain.sendCookies = plain.saveCookies = false;
+    options = std::move(plain);
+}
+
 bool ClsHttp::Sending::ended(bool success) {
     if (success && io.monitor()) io.monitor()->consumeRemaining(m_log);
     return success;

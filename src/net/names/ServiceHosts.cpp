@@ -17,6 +17,7 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
         {"MwsNorthAmerica", "mws.amazonservices"},
         {"MwsEurope", "mws-eu.amazonservices"},
         {"RestDebugHost", "debug.invalid"},
+        {"GoogleAccounts", "accounts.google.com"},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

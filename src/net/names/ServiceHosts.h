@@ -21,6 +21,7 @@ enum class ServiceHost {
     mwsNorthAmerica,  // how the names of its hosts begin, as the next one
     mwsEurope,
     restDebugHost,  // of requests that go nowhere
+    googleAccounts,
 };
 
 // These replace the output. The host is as it is written in the settings.

@@ -1,0 +1,39 @@
+// Time stamps: Http carries requests to authorities, and checks what they say.
+
+#include "http/api/HttpCall.h"
+#include "io/DateParser.h"
+#include "pki/cms/TimestampClient.h"
+
+namespace quarvel {
+
+class ClsHttp::TimestampSender final : public TimestampClient {
+public:
+    explicit TimestampSender(ClsHttp& http) : m_http(&http) {}
+
+    bool post(const Request& request, DataBuffer& reply, const _qvIoParams& io, LogBase& log) override {
+        Sending sending(*m_http, io.monitor(), log);
+        if (!sending.setUrl(request.url)) return false;
+        if (request.withLogin) {
+            sending.options.login = request.login;
+            sending.options.setPassword(request.password, log);
+            sending.options.loginHost.clear();
+        }
+        HttpResult result;
+        const Upload body{request.der.bytes(), {}, XString("application/timestamp-query")};
+        sending.measure("POST", request.der.getSize());
+        return sending.upload("POST", body, reply, result);
+    }
+    Ref<SystemCerts> certificates() override { return m_http->getSystemCerts(); }
+
+private:
+    const Ref<ClsHttp> m_http;
+};
+
+Ref<TimestampClient> ClsHttp::timestampClient() { return makeRef<TimestampSender>(*this); }
+
+void ClsHttp::GenTimeStamp(XString& out) {
+    MethodFrame frame(*this, "GenTimeStamp", MethodFrame::waiting);
+    _qvDateParser::generateCurrentGmtDateRFC822(out.getUtf8SbRw());
+}
+
+}  // namespace quarvel
