@@ -8,7 +8,7 @@ const path = require('node:path');
 const { gunzipSync } = require('node:zlib');
 const { createHash } = require('node:crypto');
 const { BinData, Http, HttpRequest, JsonObject, SecureString, StringBuilder } = require('../..');
-const { serve } = require('./servers');
+const { serve, startServer } = require('./servers');
 
 const folder = (t) => {
   const made = fs.mkdtempSync(path.join(os.tmpdir(), 'http-test-'));
@@ -120,4 +120,216 @@ test('each method sends what it says, and gives the answer in its form', async (
   assert.match(http.LastHeader, /^HEAD \/h HTTP\/1\.1\r\n[^]*X-One: 1/);
   assert.doesNotMatch(http.LastHeader, /User-Agent|Accept:/);
   assert.match(http.RenderGet(`${url}/r`), /^GET \/r HTTP\/1\.1\r\n[^]*User-Agent: me\r\n[^]*\r\n\r\n$/);
+});
+
+test('what a request leaves behind', async (t) => {
+  const { port } = await serve(t, () => http.createServer((request, response) => {
+    const [, status, size, type] = request.url.split('/');
+    if (status === 'robot') {
+      const isBrowser = request.headers['user-agent']?.includes('Firefox');
+      response.writeHead(isBrowser ? 200 : 400, { Server: 'openresty/1.0' });
+      return response.end(isBrowser ? 'welcome' : 'no robots');
+    }
+    response.writeHead(+status, { 'Content-Type': decodeURIComponent(type), 'Last-Modified': 'Tue, 15 Nov 1994 08:12:31 GMT' });
+    response.end('x'.repeat(size));
+  }));
+  const url = `http://127.0.0.1:${port}`, html = 'text%2Fhtml', png = 'image%2Fpng';
+  const http = new Http(), data = new BinData();
+  const last = () => [http.LastStatus, http.LastResponseBody.length];
+
+  assert.equal(http.QuickGetStr(`${url}/404/9/${html}`), null);
+  assert.ok(!http.LastMethodSuccess && http.LastErrorText.includes('Returning failed status because of HTTP response code.'));
+  assert.deepEqual([...last(), http.LastStatusText, http.LastContentType, http.LastModDate], [404, 9, 'Not Found', 'text/html', '1994-11-15']);
+  assert.equal(http.QuickGetObj(`${url}/404/9/${html}`).StatusCode, 404);
+  assert.ok(http.LastMethodSuccess);
+  const table = [  // how, status, size, type, success, LastResponseBody
+    [() => http.QuickGetStr, 200, 65536, html, true, 65536],
+    [() => http.QuickGetStr, 200, 65537, html, true, 0],
+    [() => http.QuickGet, 200, 7, html, true, 7],
+    [() => http.QuickGet, 200, 7, png, true, 0],
+    [() => http.QuickGet, 500, 7, png, false, 7],
+  ];
+  for (const [how, status, size, type, success, kept] of table) {
+    how().call(http, `${url}/${status}/${size}/${type}`);
+    assert.deepEqual([http.LastMethodSuccess, ...last()], [success, status, kept], `${status}/${size}/${type}`);
+  }
+  http.KeepResponseBody = true;
+  http.QuickGetStr(`${url}/200/70000/${html}`);
+  assert.deepEqual(last(), [200, 70000]);
+
+  assert.equal(http.QuickGetBd(`${url}/500/7/${png}`, data), false);
+  assert.equal(data.NumBytes, 7);
+  assert.equal(http.DownloadBd(`${url}/500/7/${png}`, data), false);
+  assert.equal(data.NumBytes, 0);  // nothing for ResumeDownloadBd to go on with
+  const refused = http.PBinary('POST', `${url}/500/7/${html}`, Buffer.from('a'), 'x/y', false, false);
+  assert.ok(refused.StatusCode === 500 && http.LastMethodSuccess && /Failed\.\s/.test(http.LastErrorText));
+  assert.equal(http.PostBinary(`${url}/500/7/${html}`, Buffer.from('a'), 'x/y', false, false), null);
+  assert.deepEqual([http.LastMethodSuccess, ...last()], [false, 500, 7]);
+
+  const text = new StringBuilder();
+  text.Append('before ');
+  assert.ok(http.DownloadSb(`${url}/200/3/${html}`, 'utf-8', text));
+  assert.equal(text.GetAsString(), 'before xxx');
+  assert.equal(http.DownloadHash(`${url}/200/3/${html}`, 'SHA-256', 'hex').toLowerCase(), createHash('sha256').update('xxx').digest('hex'));
+  http.RequiredContentType = ' text/html; charset=x';
+  assert.equal(http.RequiredContentType, 'text/html');
+  assert.equal(http.PostJson(`${url}/200/7/${png}`, '{}'), null);
+  assert.match(http.LastErrorText, /Content-Type does not match the required content type/);
+  http.RequiredContentType = '';
+
+  // A server that turns robots away sees a browser from then on.
+  assert.equal(http.QuickGetStr(`${url}/robot`), 'welcome');
+  assert.ok(http.MimicFireFox);
+
+  http.SetUrlVar('size', '3');
+  http.SetUrlVar('type', 'text/ü');
+  http.QuickGetStr(`${url}/200/{$s.size}/{$type}{$none}?{x}{$open`);
+  assert.equal(http.LastHeader.split(' ')[1], '/200/3/text%2F%C3%BC?%7Bx%7D%7B$open');
+  http.Login = 'HOME\\zoe';
+  http.QuickGetStr(`${url}/200/1/${html}`);
+  assert.match(http.LastErrorText, /Set http\.LoginDomain = "HOME"\s+Set http\.Login = "zoe"/);
+});
+
+test('an answer that breaks off or never ends is none', async (t) => {
+  const answers = {
+    short: 'Content-Length: 100\r\n\r\nten bytes.', chunks: 'Transfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n',
+    lies: 'Content-Length: 99999999999999\r\n\r\n', endless: '\r\n',
+  };
+  const { port } = await serve(t, (answers) => net.createServer((socket) => {
+    socket.on('error', () => {});
+    socket.once('data', (data) => {
+      const name = /\/(\w+)/.exec(data)[1];
+      socket.write(`HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n${answers[name]}`);
+      if (name !== 'endless') return socket.end();
+      const more = () => { while (socket.writable && socket.write('x'.repeat(65536))); };
+      socket.on('drain', more);
+      more();
+    });
+  }), answers);
+  const http = new Http(), file = path.join(folder(t), 'file');
+  http.MaxResponseSize = 1 << 20;
+  for (const name of Object.keys(answers)) {
+    const url = `http://127.0.0.1:${port}/${name}`;
+    const request = new HttpRequest();
+    request.Path = `/${name}`;
+    const results = {
+      QuickGetStr: http.QuickGetStr(url), QuickGetObj: http.QuickGetObj(url), PostJson: http.PostJson(url, '{}'),
+      PText: http.PText('POST', url, 'a', 'utf-8', 'text/plain', false, false),
+      SynchronousRequest: http.SynchronousRequest('127.0.0.1', port, false, request), Download: http.Download(url, file) || null,
+    };
+    for (const [method, result] of Object.entries(results)) assert.equal(result, null, `${method} ${name}`);
+    assert.equal(http.LastStatus, 200);
+    assert.match(http.LastResponseHeader, /Content-Type: text\/plain/);
+  }
+});
+
+test('downloads go on where they broke off', async (t) => {
+  const dir = folder(t), part = Buffer.from(Array.from({ length: 50000 }, (_, i) => i * i % 251));
+  fs.mkdirSync(path.join(dir, 'site'));
+  fs.writeFileSync(path.join(dir, 'site/file.txt'), part);
+  const { port } = await startServer(t, 'nginx', (port) => {
+    fs.writeFileSync(path.join(dir, 'conf'), `daemon off; pid ${dir}/pid; error_log stderr; user root; events {}
+      http { access_log off; default_type text/plain; gzip on; gzip_types text/plain; gzip_min_length 1;
+        client_body_temp_path ${dir}/b; proxy_temp_path ${dir}/p; fastcgi_temp_path ${dir}/f; uwsgi_temp_path ${dir}/u; scgi_temp_path ${dir}/s;
+        server { listen 127.0.0.1:${port}; root ${dir}/site;
+          location /old { return 302 /file.txt; } location /always { max_ranges 0; alias ${dir}/site/file.txt; } } }`);
+    return ['-p', dir, '-c', path.join(dir, 'conf')];
+  });
+  const http = new Http(), url = `http://127.0.0.1:${port}`, file = path.join(dir, 'got'), data = new BinData();
+  const has = (bytes) => (data.Clear(), bytes && data.AppendBinary(bytes), data);
+  const expectWhole = (success) => {
+    assert.ok(success, http.LastErrorText);
+    assert.deepEqual(data.GetBinary(), part);
+  };
+  expectWhole(http.ResumeDownloadBd(`${url}/file.txt`, has(null)));
+  expectWhole(http.ResumeDownloadBd(`${url}/old`, has(part.subarray(0, 1000))));
+  assert.match(http.LastErrorText, /resumePoint: 1000/);
+  assert.deepEqual([http.LastStatus, http.WasRedirected, http.FinalRedirectUrl], [206, true, `${url}/file.txt`]);
+  expectWhole(http.ResumeDownloadBd(`${url}/file.txt`, data));                            // nothing is left: 416
+  expectWhole(http.ResumeDownloadBd(`${url}/always`, has(Buffer.from('something else'))));  // the server sends all: 200
+  assert.equal(http.ResumeDownloadBd(`${url}/none`, has(part.subarray(0, 9))), false);
+  assert.equal(data.NumBytes, 9);
+  expectWhole(http.DownloadBd(`${url}/file.txt`, data));  // no offset is left for it
+
+  fs.writeFileSync(file, part.subarray(0, 1000));
+  assert.ok(http.ResumeDownload(`${url}/file.txt`, file) && http.ResumeDownload(`${url}/file.txt`, file), http.LastErrorText);
+  assert.deepEqual(fs.readFileSync(file), part);
+  assert.ok(http.Download(`${url}/file.txt`, file) && http.DownloadAppend(`${url}/file.txt`, file));
+  assert.deepEqual(fs.readFileSync(file), Buffer.concat([part, part]));
+  assert.equal(http.Download(`${url}/none`, file), false);
+  assert.equal(fs.statSync(file).size, 100000);
+
+  http.StreamResponseBodyPath = file;
+  assert.equal(http.PostUrlEncoded(`${url}/none`, new HttpRequest()).StatusCode, 404);
+  const request = new HttpRequest();
+  request.SetFromUrl(`${url}/file.txt`);
+  assert.equal(http.SynchronousRequest('127.0.0.1/', port, false, request).StatusCode, 200);
+  assert.deepEqual(fs.readFileSync(file), part);
+  assert.equal(http.SynchronousRequest(url, port, false, request), null);
+  assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL\./);
+});
+
+test('header fields, cookies and logins are settings of the object', async (t) => {
+  const { port } = await serve(t, () => http.createServer((request, response) => {
+    if (request.url === '/set') response.setHeader('Set-Cookie', 'id=s3cret; Path=/');
+    response.end(JSON.stringify(request.headers));
+  }));
+  const url = `http://localhost:${port}`;
+  const http = new Http();
+  const sent = (path = '/') => JSON.parse(http.QuickGetStr(url + path));
+  assert.deepEqual(sent(), { accept: '*/*', 'accept-encoding': 'gzip', host: `localhost:${port}` });
+  http.SetRequestHeader('host', ' there.test ');
+  assert.equal(http.AutoAddHostHeader, false);
+  assert.equal(sent().host, 'there.test');
+  http.RemoveRequestHeader('HOST');
+  assert.ok(http.AutoAddHostHeader);
+  http.SetRequestHeader('Accept', 'a/b');
+  http.SetRequestHeader('X-Empty', '1');
+  http.SetRequestHeader('X-Empty', '  ');
+  assert.deepEqual([http.Accept, http.HasRequestHeader('x-empty'), http.GetRequestHeader('x-empty')], ['a/b', false, null]);
+  http.ClearHeaders();
+  assert.equal(http.Accept, '');
+
+  http.BasicAuth = true;
+  http.NtlmAuth = true;
+  http.BasicAuth = false;
+  assert.deepEqual([http.BasicAuth, http.NtlmAuth, http.DigestAuth], [false, true, false]);
+  http.BasicAuth = true;
+  Object.assign(http, { Login: 'zoe', Password: 'pässword', AllowGzip: false });
+  assert.equal(sent().authorization, `Basic ${Buffer.from('zoe:pässword').toString('base64')}`);
+  assert.equal(sent()['accept-encoding'], '');
+  assert.doesNotMatch(http.LastErrorText, /pässword|em9l/);
+
+  const limits = [['MaxFreshPeriod', 0, 1], ['MinFreshPeriod', -5, 1], ['AwsSignatureVersion', 3, 2], ['AwsSignatureVersion', 5, 4],
+    ['SendBufferSize', 100, 300], ['SendBufferSize', 5000000, 3000000], ['SendBufferSize', 0, 65535]];
+  for (const [name, value, kept] of limits) assert.equal(((http[name] = value), http[name]), kept, name);
+  assert.deepEqual([new Http().AwsEndpoint, new Http().RedirectVerb, new Http().FetchFromCache], ['s3.amazonaws.com', 'GET', false]);
+
+  // Cookies: none are kept until they have a place.
+  sent('/set');
+  assert.equal(sent().cookie, undefined);
+  http.CookieDir = 'memory';
+  sent('/set');
+  assert.equal(sent().cookie, 'id=s3cret');
+  const xml = http.GetCookieXml('localhost:80');
+  assert.match(xml, /<cookies>.*<id>s3cret<\/id>/s);
+  http.ClearInMemoryCookies();
+  assert.deepEqual([sent().cookie, http.GetCookieXml('localhost')], [undefined, null]);
+  http.CookieDir = folder(t);
+  assert.ok(http.SetCookieXml('localhost', xml), http.LastErrorText);
+  assert.equal(sent().cookie, 'id=s3cret');
+  assert.equal(http.GetCookieXml('localhost'), xml);
+  assert.equal(fs.statSync(path.join(http.CookieDir, 'localhost.xml')).mode & 0o777, 0o600);
+  http.SendCookies = false;
+  assert.equal(sent().cookie, undefined);
+});
+
+test('small helpers for URLs and pages', () => {
+  const http = new Http();
+  assert.equal(http.UrlEncode('a,b cü'), 'a,b%20c%C3%BC');
+  assert.equal(http.UrlDecode('a+b%2Fc'), 'a b/c');
+  assert.deepEqual([http.GetDomain(' https://www.example.test:8/a/b?c '), http.GetUrlPath('https://www.example.test:8/a/b?c')], ['www.example.test', '/a/b']);
+  const refresh = (content) => http.ExtractMetaRefreshUrl(`<META content="x"><meta http-equiv='Refresh' content='${content}'>`);
+  assert.deepEqual([refresh('5; URL=next.html'), refresh('5;url=a b'), refresh('5')], ['next.html', 'a', null]);
+  assert.ok(Math.abs(Date.parse(http.GenTimeStamp()) - Date.now()) < 5000);
 });

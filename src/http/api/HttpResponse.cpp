@@ -23,9 +23,9 @@ struct CharacterForm {
 CharacterForm formOf(const HttpResponseHeader& header, const DataBuffer& body) {
     StringBuffer name;
     _qvCharset charset;
-    int codePage = body.detectObviousCodePage();
-    if (codePage < 0 && header.getCharset(name) && !name.isEmpty() && charset.setByName(name))
-        codePage = charset.getCodePage();
+    int codePage = header.getCharset(name) && charset.setByName(name) ? charset.getCodePage() : 0;
+    // Where no charset or no byte order is named, the bytes may tell.
+    if (codePage == 0 || codePage == codepage::utf16) codePage = std::max(codePage, body.detectObviousCodePage());
     switch (codePage) {
         case codepage::utf16:
             return {2, false};

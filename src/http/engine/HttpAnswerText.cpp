@@ -105,6 +105,10 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
         } else if (named.getCodePage() != codepage::utf8 && named.getCodePage() != codepage::ascii) {
             log.LogInfo("Converting to utf-8 charset.");
             log.LogDataLong("fromCodePage", named.getCodePage());
+            const int codePage = named.getCodePage();
+            if (codePage != codepage::utf16 && codePage != codepage::utf16BE && codePage != codepage::utf32 &&
+                codePage != codepage::utf32BE)
+                body.replaceChar(0, ' ');  // the conversion would drop them
             EncodingConvert().EncConvert(named.getCodePage(), codepage::utf8, body.getData(), body.getSize(), converted,
                                          log);
         }
