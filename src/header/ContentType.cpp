@@ -47,7 +47,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
     ParamString protectedText;
     protectedText.setString(value, true);
     std::string_view all = protectedText.view(), type = upTo(all, "; \t\r", 0);
-    m_mediaType.append(type);
+    m_mediaType.append(protectedText.original(type));
     m_mediaType.toLowerCase();
 
     std::string rest(all.substr(std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size())));

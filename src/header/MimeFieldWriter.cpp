@@ -6,9 +6,9 @@
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "header/EmailAddress.h"
+#include "header/MimeField.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
-#include "header/MimeField.h"
 
 namespace quarvel {
 
@@ -38,6 +38,13 @@ size_t findOutsideQuotes(std::string_view text, std::string_view delimiters) {
             return i;
     }
     return npos;
+}
+
+// Of a string that begins with a quote; the end where there is none.
+size_t closingQuote(std::string_view text) {
+    size_t at = 1;
+    while (at < text.size() && text[at] != '"') at += text[at] == '\\' ? 2 : 1;
+    return std::min(at, text.size());
 }
 
 bool needsQuotes(std::string_view value) { return value.find_first_of(" \t'\"\\;=-/().,:<>@[]?") != npos; }
@@ -240,7 +247,7 @@ private:
                 std::string_view value = rest.substr(0, findOutsideQuotes(rest, ";"));
                 before.remove_prefix(std::min(before.find_first_not_of(" \t"), before.size()));
                 if (m_log.isVerbose()) m_log.LogData("attrName", before);
-                writeAttributeValue(value, equalIgnoringCase(before, "charset"), line.out);
+                writeAttributeValue(before, value, line.out);
                 rest.remove_prefix(value.size());
                 if (rest.empty()) return;
                 line.out.appendChar(';');
@@ -252,9 +259,18 @@ private:
         }
     }
 
-    void writeAttributeValue(std::string_view value, bool isCharset, StringBuffer& out) {
+    void writeAttributeValue(std::string_view name, std::string_view value, StringBuffer& out) {
         size_t from = std::min(value.find_first_not_of(blanks), value.size());
         value = value.substr(from, value.find_last_not_of(blanks) + 1 - from);
+        // Behind the closing quote there should be nothing. What there is stays, and so does the end of the string.
+        if (value.starts_with('"') && closingQuote(value) + 1 < value.size()) {
+            if (is7bit(value)) {
+                out.append(value);
+                return;
+            }
+            // The lines between the parts must go on to say the same.
+            if (equalIgnoringCase(name, "boundary")) value = value.substr(0, closingQuote(value) + 1);
+        }
         size_t all = value.size();
         if (value.starts_with('"')) value.remove_prefix(1);
         if (value.ends_with('"')) value.remove_suffix(1);
@@ -263,7 +279,7 @@ private:
         StringBuffer text, plain(value);
         if (needsEncoding(value)) plain.replaceAllOccurrences("\\\"", "\"");
         if (!value.empty()) writeText(plain.view(), {text, 0});
-        if (text.isEmpty() ? !wasQuoted : isCharset || !needsQuotes(text.view())) {
+        if (text.isEmpty() ? !wasQuoted : equalIgnoringCase(name, "charset") || !needsQuotes(text.view())) {
             out.appendSb(text);
             return;
         }

@@ -31,6 +31,7 @@ void ParamPieces::decode(StringBuffer& out, LogBase& log) {
             ContentCoding::urlEncodeRfc3986(piece.text.data(), piece.text.size(), encoded);
     }
     ContentCoding::decodeStarEncoded(encoded, "utf-8", out, charset, log);
+    out.ansiToUtf8();  // what calls itself UTF-8 may not be
 }
 
 }  // namespace quarvel

@@ -38,6 +38,15 @@ std::string shape(const MimeMessage2& part) {
     return all + ")";
 }
 
+// Parts of a few bytes go, and an unquoted "=" gets quotes.
+bool cannotStay(const MimeMessage2& part) {
+    bool isEmpty = part.getNumHeaderFields() == 0 && part.getBodyDb().getSize() < 3 && part.getNumParts() == 0;
+    if (isEmpty || part.getContentType().containsChar('=')) return true;
+    for (int i = 0; i < part.getNumParts(); ++i)
+        if (cannotStay(*part.getPart(i))) return true;
+    return false;
+}
+
 std::string with(std::string text, std::string_view from, std::string_view to) {
     for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
         text.replace(at, from.size(), to);
@@ -298,5 +307,54 @@ TEST(Mime, ReadsLinksAndFilterTokens) {
         ExpressionToken token;
         token.set(ExpressionToken::isTerm, text);
         EXPECT_EQ(token.evalBool(source), expected) << text;
+    }
+}
+
+// Whatever comes, a message that was written is read as what it was.
+TEST(Mime, ReadsDamagedMessagesAlikeTwice) {
+    const std::string samples[] = {
+        twoParts,
+        "Content-Type: multipart/signed; boundary=\"s s\"; protocol=\"application/pkcs7-signature\"\n\n--s s\nSubject: "
+        "=?utf-8?Q?=C3=BC?=\n\nText\n--s s\nContent-Transfer-Encoding: base64\n\nAAEC\n--s s--\n",
+        "From: \"A\" <a@x.org>, b@x.org\r\nContent-Type: text/html; charset=iso-8859-1; name*0*=utf-8''%C3; "
+        "name*1*=%BC\r\nContent-Transfer-Encoding: quoted-printable\r\nContent-Disposition: inline; "
+        "filename=\"\\\"\"\r\n"
+        "\r\n<meta charset=utf-16>=E9=\r\n=93 \r\n",
+        "Content-Type: text/plain; charset=shift_jis\r\nContent-Transfer-Encoding: uuencode\r\n\r\nbegin 644 a\r\n#86)C"
+        "\r\n`\r\nend\r\n",
+    };
+    std::string pieces[] = {"--b",
+                            "--",
+                            "\r\n\r\n",
+                            "\n\n",
+                            "\r\r",
+                            "\r",
+                            "\n",
+                            ";",
+                            "; charset=koi8-r",
+                            "\x80\xFF",
+                            "Content-Type: multipart/mixed; boundary=b\r\n",
+                            "Content-Transfer-Encoding: base64\r\n"};
+    uint32_t random = 1;
+    auto next = [&](size_t below) { return size_t((random = random * 1664525 + 1013904223) >> 8) % below; };
+    const char* rounds = std::getenv("MIME_ROUNDS");
+    for (int i = rounds ? std::atoi(rounds) : 3000; i > 0; --i) {
+        std::string mime = samples[next(std::size(samples))];
+        for (size_t changes = next(6); changes > 0; --changes) {
+            size_t at = next(mime.size() + 1);
+            if (next(3) == 0)
+                mime.erase(at, next(9));
+            else
+                mime.insert(at, pieces[next(std::size(pieces))]);
+        }
+        auto first = load(mime, next(2) == 0);
+        if (cannotStay(*first)) continue;
+        EXPECT_EQ(shape(*load(written(*first))), shape(*first)) << "from:\n" << mime << written(*first);
+        StringBuffer xml;
+        EXPECT_TRUE(first->getMimeXmlSb(xml, noLog));
+        auto back = MimeMessage2::createFromXml(xml, "mime_message", false, noLog);
+        ASSERT_TRUE(back) << xml.view();
+        EXPECT_EQ(shape(*back), shape(*first)) << "from:\n" << mime << xml.view();
+        if (HasFailure()) break;
     }
 }

@@ -229,6 +229,8 @@ void MimeMessage2::getContentTypeValue(const _qvCharset& charset, StringBuffer& 
 }
 
 void MimeMessage2::rewriteContentTypeField(LogBase& log) {
+    // Parameters need a type. This is the one that no type means.
+    if (getContentType().isEmpty() && getCodePage() != 0) m_contentType.m_mediaType.setString("text/plain");
     StringBuffer value;
     getContentTypeValue(m_charset, value);
     m_header.replaceMimeFieldUtf8(typeField, value, log);

@@ -194,6 +194,9 @@ public:
     bool isMultipartMixed() const { return getContentType().equals("multipart/mixed"); }
     bool isMultipartRelated() const { return getContentType().equals("multipart/related"); }
     bool isText() const { return getContentType().beginsWith("text/"); }
+    // Whether a body is kept as UTF-8 and written in its charset. Attachments are not, and an XML document tells its
+    // own encoding, unless the header does.
+    bool isInCharset() const;
     bool isAttachment() const { return m_disposition.equalsNoCase("attachment"); }
     bool isMultipartSigned() const;  // by S/MIME
     bool isSignedData() const;       // with the content in the signature

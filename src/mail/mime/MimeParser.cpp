@@ -97,12 +97,6 @@ private:
     std::string m_text;
 };
 
-bool containsAny(std::string_view text, std::initializer_list<std::string_view> words) {
-    for (std::string_view word : words)
-        if (findIgnoringCase(text, word) != npos) return true;
-    return false;
-}
-
 }  // namespace
 
 class MimeParser {
@@ -125,12 +119,10 @@ public:
             body = mended.view();
         }
         LogContextExitor bodyContext(m_log, "parseMimeBody");
-        if (!part.isMultipart() || part.getBoundary().isEmpty())
+        if (!part.isMultipart())
             parseLeaf(part, body);
-        else if (depth == MimeMessage2::maxDepth)
+        else if (part.getBoundary().isEmpty() || depth == MimeMessage2::maxDepth || !parseMultipart(part, body, depth))
             part.m_body.appendStr(body);
-        else
-            parseMultipart(part, body, depth);
         return true;
     }
 
@@ -180,15 +172,14 @@ private:
         return wanted && !isBinary && mime.find('\0', end.body) == npos;
     }
 
-    void parseMultipart(MimeMessage2& part, std::string_view body, int depth) {
+    bool parseMultipart(MimeMessage2& part, std::string_view body, int depth) {
         Delimiter delimiter(part.getBoundary());
         auto place = delimiter.findFirst(body, 0);
         bool wasAnsi = false;
         if (!place.isFound()) place = findOtherSpelling(part, body, delimiter, wasAnsi);
         if (!place.isFound()) {
             m_log.LogInfo("No boundary found -- loading the body with all that follows.");
-            part.setBodyBytes(bytesOf(body), part.m_charset, true, m_log);
-            return;
+            return false;
         }
         if (m_log.isVerbose()) m_log.LogInfo("The boundary string was found, continuing to parse MIME...");
         const bool isSigned = part.getContentType().equals("multipart/signed");
@@ -199,10 +190,12 @@ private:
             addPart(part, textBetween(body, place.end, next.at), isSigned, depth);
             place = next.isFound() && next.isLast ? delimiter.findFirst(body, next.end) : next;
         }
-        if (!wasAnsi) return;
-        StringBuffer boundary(part.getBoundary());
-        boundary.foldHighBitAlnum();
-        part.setBoundary(boundary, m_log);
+        if (wasAnsi) {
+            StringBuffer boundary(part.getBoundary());
+            boundary.foldHighBitAlnum();
+            part.setBoundary(boundary, m_log);
+        }
+        return true;
     }
 
     // The line end before a delimiter belongs to it.
@@ -247,34 +240,23 @@ private:
         return delimiter.findFirst(body, 0);
     }
 
-    // How a body is to be read.
-    struct Content {
-        bool isText = false, isHtml = false;
-    };
-    Content findContent(MimeMessage2& part, std::string_view body) {
-        const MimeField* field = part.m_header.findField("Content-Type");
-        std::string_view type = part.getContentType().view();
-        if (field && type.find('/') == npos) type = field->value().view();
+    bool isTextBody(MimeMessage2& part, std::string_view body) {
         const int codePage = part.getCodePage();
         if (m_charsetClue.isEmpty() && codePage != 0 && codePage != codepage::utf8 && codePage != codepage::ascii) {
             m_charsetClue.setString(part.getCharsetName());
             m_log.LogDataSb("charsetClue", m_charsetClue);
         }
-        // An XML document tells its own encoding, unless the header does.
-        bool isXml = findIgnoringCase(type, "application/xml") != npos && codePage != 0;
+        if (part.isAttachment()) {
+            m_log.LogInfo("treating body as binary data because of attachment status.");
+            return false;
+        }
+        if (!part.isInCharset()) {
+            m_log.LogInfo("treating body as binary (non-character) data.");
+            return false;
+        }
         bool isWide = codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||
                       codePage == codepage::utf32BE;
-        Content content;
-        if (part.isAttachment())
-            m_log.LogInfo("treating body as binary data because of attachment status.");
-        else if (!isXml && containsAny(type, {"image/", "audio/", "video/", "application/"}))
-            m_log.LogInfo("treating body as binary (non-character) data.");
-        else if (type.empty() || isXml || containsAny(type, {"text/"}))
-            content.isText = isWide || body.find('\0') == npos;
-        content.isHtml = content.isText && containsAny(type, {"text/html"});
-        // Its bytes stay as they are. The header goes on naming the charset.
-        if (!content.isText) part.m_charset.clear();
-        return content;
+        return isWide || body.find('\0') == npos;
     }
 
     void parseLeaf(MimeMessage2& part, std::string_view body) {
@@ -282,7 +264,9 @@ private:
             m_log.LogDataSb("contentType", part.getContentType());
             m_log.LogData("charset", part.getCharsetName());
         }
-        const Content content = findContent(part, body);
+        const bool isText = isTextBody(part, body);
+        // Other bytes stay as they are. The header goes on naming their charset.
+        if (!isText) part.m_charset.clear();
         if (m_log.isVerbose()) {
             m_log.LogDataBool("bIsAttachment", part.isAttachment());
             m_log.LogDataSb("encoding", part.m_transferEncoding);
@@ -290,13 +274,13 @@ private:
         }
         const StringBuffer encoding(part.m_transferEncoding);  // the part may get another one
         auto store = [&] {
-            return part.setMimeBodyByEncoding(encoding, body, part.m_charset, content.isText, m_isUtf8, m_log);
+            return part.setMimeBodyByEncoding(encoding, body, part.m_charset, isText, m_isUtf8, m_log);
         };
         const bool lacksCharset = part.getCodePage() == 0;
         int guessed = store();
-        if (content.isHtml && lacksCharset && takeCharsetFromMeta(part))
+        if (isText && lacksCharset && part.getContentType().equals("text/html") && takeCharsetFromMeta(part))
             store();
-        else if (guessed != 0 && part.isText())
+        else if (guessed != 0)
             nameCharset(part, guessed);
 
         size_t start = std::min(body.find_first_not_of(" \t\r\n"), body.size());

@@ -22,6 +22,10 @@ bool isSignedByGroupWise(const MimeMessage2& part) {
 
 }  // namespace
 
+bool MimeMessage2::isInCharset() const {
+    return isText() || getContentType().isEmpty() || (getContentType().equals("application/xml") && getCodePage() != 0);
+}
+
 bool MimeMessage2::isMultipartSigned() const {
     return getContentType().equals("multipart/signed") &&
            !m_contentType.m_protocol.equalsNoCase("application/pgp-signature");

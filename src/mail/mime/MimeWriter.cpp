@@ -19,8 +19,7 @@ bool is7bit(const DataBuffer& data) { return asciiRun(data.text()) == data.getSi
 
 // Which bodies are UTF-8 here, and written in their charset.
 bool isWrittenInCharset(const MimeMessage2& part) {
-    return part.getCodePage() != 0 && part.getCodePage() != codepage::utf8 &&
-           (part.isText() || part.getContentType().contains("application/xml"));
+    return part.getCodePage() != 0 && part.getCodePage() != codepage::utf8 && part.isInCharset();
 }
 
 bool isTextual(const MimeMessage2& part) {
@@ -34,7 +33,7 @@ bool convertText(const MimeMessage2& part, DataBuffer& out) {
     StringBuffer name;
     part.getHeaderFieldParam("Content-Type", "charset", name);
     // Nothing else tells which half of a character comes first.
-    if (name.equalsNoCase("utf-16")) out.appendStr("\xFF\xFE");
+    if (part.getCodePage() == codepage::utf16 && name.equalsNoCase("utf-16")) out.appendStr("\xFF\xFE");
     if (EncodingConvert::convertWithoutLoss(part.getCodePage(), text, out)) return true;
     out.clear();
     if (isValidUtf8Text(text)) return false;
@@ -52,7 +51,7 @@ size_t estimateSize(const MimeMessage2& part) {
 }  // namespace
 
 MimeWriter::Body::Body(const MimeMessage2& part, Form form, LogBase& log) {
-    if (part.getNumParts() > 0) return;
+    if (part.getNumParts() > 0 || part.isMultipart()) return;
     const DataBuffer& body = part.getBodyDb();
     if (part.getTransferEncoding().equalsNoCase("base64")) encoding = base64;
     if (part.getTransferEncoding().equalsNoCase("quoted-printable")) encoding = quotedPrintable;

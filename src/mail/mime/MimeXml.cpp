@@ -114,8 +114,9 @@ void forEachMessage(const TreeNode& root, TextView tag, Found found) {
 
 bool MimeMessage2::getMimeXml(ClsXml& node, LogBase& log) const {
     LogContextExitor context(log, "getMimeXml");
-    bool isBase64 = m_transferEncoding.equalsNoCase("base64");
-    bool isQuotedPrintable = m_transferEncoding.equalsNoCase("quoted-printable");
+    // Only a single body has an encoding, whatever the header says.
+    bool isBase64 = !isMultipart() && m_transferEncoding.equalsNoCase("base64");
+    bool isQuotedPrintable = !isMultipart() && m_transferEncoding.equalsNoCase("quoted-printable");
     bool isPlain = !isBase64 && !isQuotedPrintable && isXmlText(m_body.text());
     if (isBase64 || isQuotedPrintable || isPlain) {
         if (!m_header.mimeHeaderToXml(node, getCodePage(), nullptr, log)) return false;
@@ -158,7 +159,7 @@ MimeMessage2::Part MimeMessage2::createFromXmlNode(const TreeNode& node, bool ad
     Part part = createNewObject();
     StringBuffer text;
     readHeader(*header, text);
-    part->m_header.loadMimeHeaderText(text, nullptr, 0, {}, log);
+    part->m_header.loadMimeHeaderText(text, nullptr, text.isValidUtf8() ? codepage::utf8 : 0, {}, log);
     part->refreshCachedFields(log);
 
     text.weakClear();
@@ -174,13 +175,12 @@ MimeMessage2::Part MimeMessage2::createFromXmlNode(const TreeNode& node, bool ad
         text.append("This is a multi-part message in MIME format.");
 
     // What was kept in its charset is so in XML, too; other text is UTF-8 there.
-    bool isXml = part->getContentType().contains("application/xml") && part->getCodePage() != 0;
-    bool isText = !part->isAttachment() && (part->isText() || isXml);
+    bool isText = !part->isAttachment() && part->isInCharset();
     if (!isText) part->m_charset.clear();
     _qvCharset charset;
     charset.setByCodePage(codepage::utf8);
     if (part->getCodePage() == codepage::utf16 && text.contains("=00")) charset = part->m_charset;
-    StringBuffer encoding(part->m_transferEncoding);
+    StringBuffer encoding(part->isMultipart() && body->isCdata() ? StringBuffer() : part->m_transferEncoding);
     part->setMimeBodyByEncoding(encoding, text, charset, isText, false, log);
     return part;
 }
