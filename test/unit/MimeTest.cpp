@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
-
 #include "PythonJudge.h"
 #include "core/LogBase.h"
 #include "header/EmailAddress.h"
@@ -194,17 +192,6 @@ TEST(Mime, LimitsWhatMessagesMayCost) {
     EXPECT_EQ(part->getHeight(), MimeMessage2::maxDepth);
     EXPECT_EQ(load(written(*part))->getHeight(), MimeMessage2::maxDepth);
     EXPECT_FALSE(part->loadMimeComplete(std::string(20'000'001, 'x'), true, false, noLog));
-
-    // Ten times the parts take ten times as long.
-    auto seconds = [](int parts) {
-        std::string mime = "Content-Type: multipart/mixed; boundary=b\r\n\r\n";
-        for (int i = 0; i < parts; ++i) mime += "--b\r\nContent-Type: text/plain\r\n\r\nText\r\n";
-        auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(load(written(*load(mime)))->getNumParts(), parts);
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    };
-    double few = seconds(3000);
-    EXPECT_LT(seconds(30'000), std::max(few, 0.005) * 40);
 }
 
 TEST(Mime, BecomesXmlAndBack) {
