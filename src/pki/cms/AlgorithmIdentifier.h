@@ -6,16 +6,11 @@
 
 namespace quarvel {
 
-// An algorithm and those of its parameters that messages and key stores need, as it was read or is to be written.
+// An algorithm with those of its parameters that messages need, as it was read or is to be written.
 struct AlgorithmIdentifier {
-    using Bytes = std::span<const uint8_t>;
-
     StringBuffer oid;
-    DataBuffer salt;  // of passwords, as the rounds
-    uint32_t iterations = 0;
-    StringBuffer encryptionOid, prfOid;  // of PBES2, when writing
-    DataBuffer iv;
-    int keyLength = 0;  // in bits; the effective ones of RC2
+    DataBuffer iv;      // of a cipher
+    int keyLength = 0;  // in bits, where the identifier doesn't fix it; the effective ones of RC2
     // Of RSAES-OAEP and RSASSA-PSS. What isn't given means SHA-1.
     int hashId = HashId::sha1, mgfHashId = HashId::sha1;
     DataBuffer oaepLabel;
@@ -25,22 +20,29 @@ struct AlgorithmIdentifier {
     bool loadAsn(const Asn1& identifier, LogBase& log);
     void logAlgorithmIdentifier(LogBase& log) const;
 
-    bool isRsa() const;  // rsaEncryption
-    bool isOaep() const;
-
     void setHashOid(int id);  // empty for a digest without one
-    void setPbeParams(TextView pbeOid, Bytes newSalt, uint32_t rounds);
-    // By the names or identifiers of AES-CBC and triple DES, and of HMAC with SHA-1, 256, 384 or 512. Other names mean
-    // AES with 256 bits and SHA-256; other identifiers are refused, since nothing here would encrypt by them.
-    bool setPbes2(TextView encryption, TextView prf, Bytes newIv, Bytes newSalt, uint32_t rounds, LogBase& log);
-    // A cipher for content, by its number in CipherId, with a new IV. The key's length is rounded up to one that the
-    // cipher has.
+    // A cipher for content, by its number in CipherId, with a new IV. Lengths that the cipher doesn't have become the
+    // next longer one.
     bool setContentEncryption(int cipherId, int keyBits, LogBase& log);
 
     // None for an algorithm that isn't known with its parameters.
     Asn1::Node generateEncryptAsn(LogBase& log) const;
-    // A digest; SHA-1 when nothing is set.
+    // As that of a digest; SHA-1 when nothing is set.
     Asn1::Node hashAlgIdToAsn(bool includeNull) const;
+};
+
+// The identifiers that readers and writers of messages share.
+struct CmsOid {
+    static constexpr const char *data = "1.2.840.113549.1.7.1", *signedData = "1.2.840.113549.1.7.2",
+                                *envelopedData = "1.2.840.113549.1.7.3", *tstInfo = "1.2.840.113549.1.9.16.1.4",
+                                *rsa = "1.2.840.113549.1.1.1", *rsaOaep = "1.2.840.113549.1.1.7",
+                                *mgf1 = "1.2.840.113549.1.1.8", *rsaPss = "1.2.840.113549.1.1.10",
+                                *rc2 = "1.2.840.113549.3.2", *rc4 = "1.2.840.113549.3.4", *des = "1.3.14.3.2.7",
+                                *tripleDes = "1.2.840.113549.3.7", *aes128 = "2.16.840.1.101.3.4.1.2",
+                                *aes192 = "2.16.840.1.101.3.4.1.22", *aes256 = "2.16.840.1.101.3.4.1.42",
+                                *contentType = "1.2.840.113549.1.9.3", *messageDigest = "1.2.840.113549.1.9.4",
+                                *signingTime = "1.2.840.113549.1.9.5",
+                                *timestampToken = "1.2.840.113549.1.9.16.2.14";
 };
 
 }  // namespace quarvel

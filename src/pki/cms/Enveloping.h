@@ -5,7 +5,6 @@
 #include "core/Ref.h"
 #include "crypto/hash/HashNames.h"
 #include "io/DataSource.h"
-#include "pki/cms/AlgorithmIdentifier.h"
 
 namespace quarvel {
 
@@ -24,13 +23,5 @@ struct EnvelopeSettings {
 // keys. The output is replaced; a failure leaves it empty.
 bool createPkcs7Enveloped(_qvDataSource& content, const std::vector<Ref<Certificate>>& recipients, DataBuffer& out,
                           const EnvelopeSettings& settings, const _qvIoParams& io, LogBase& log);
-
-// Under a password, by a PKCS#12 algorithm or PBES2. A null password is none at all. What such an algorithm encrypted,
-// pkcs8_decrypt opens.
-bool passwordEncryptData(const DataBuffer& plain, TextView password, DataBuffer& out, const AlgorithmIdentifier& how,
-                         LogBase& log);
-// The same as a message of type encrypted data.
-Asn1::Node createPbeEncryptedData(const DataBuffer& plain, TextView password, const AlgorithmIdentifier& how,
-                                  LogBase& log);
 
 }  // namespace quarvel

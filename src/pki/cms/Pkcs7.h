@@ -15,8 +15,7 @@ class _clsCades;
 // Who signed, and how, as the message says it.
 struct SignerInfo {
     // The certificate is named by its issuer and serial number, or by its key identifier (base64).
-    StringBuffer serialNumber, issuerCN;
-    StringBuffer issuerDN;  // where the issuer has no common name
+    StringBuffer serialNumber, issuerCN, issuerDN;
     StringBuffer subjectKeyId;
 
     StringBuffer digestOid, signatureOid;
@@ -34,6 +33,7 @@ struct SignerInfo {
 };
 
 struct Pkcs7_SignedData {
+    StringBuffer contentTypeOid;
     DataBuffer content;  // empty when it travels beside the message
     bool hasContent = false;
     bool constructedContent = false;  // it came in pieces
@@ -94,6 +94,9 @@ public:
         encryptedDataType = 6
     };
 
+    // What is found goes to the log's JSON data, below this path.
+    explicit Pkcs7(TextView jsonPath = "pkcs7.verify.") : m_jsonPath(jsonPath) {}
+
     // Replaces the message; a failure leaves it empty. Content that lacks its outer structure is taken for the given
     // type.
     bool loadPkcs7Der(Bytes der, ContentType bareType, SystemCerts* store, LogBase& log);
@@ -118,7 +121,7 @@ public:
     const Pkcs7_EnvelopedData* envelopedData() const { return m_enveloped.get(); }
 
     // Checking signatures. True when there is a signer whose signature is good, and the content is what was signed.
-    // Whether to trust him is another question: see SystemCerts. Details go to the log's JSON data.
+    // Whether to trust him is another question: see SystemCerts.
     //
     // The content comes out whatever the verdict.
     bool verifyOpaqueSignature(DataBuffer& content, const _clsCades& options, SystemCerts& store, const _qvIoParams& io,
@@ -141,6 +144,11 @@ public:
                              LogBase& log);
 
 private:
+    bool loadContent(Asn1& content, TextView password, LogBase& log);
+    bool failLoading(TextView reason, LogBase& log);
+    bool extractCerts(Bytes der, SystemCerts* store, LogBase& log);
+
+    StringBuffer m_jsonPath;
     ContentType m_type = noType;
     DataBuffer m_data;
     std::unique_ptr<Pkcs7_SignedData> m_signed;
