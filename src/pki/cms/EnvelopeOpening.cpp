@@ -54,9 +54,9 @@ const RecipientInfo* findMatchingPrivateKey(const Pkcs7_EnvelopedData& enveloped
         log.LogDataSb("certIssuerDN", issuer.distinguishedName);
         log.LogDataSb("subjectKeyIdentifier", each.subjectKeyId);
         key = {};
-        if (!each.subjectKeyId.isEmpty() ? store.findPrivateKeyBySubjectKeyId(each.subjectKeyId, key, log)
-                                         : store.findPrivateKey(issuer.serialNumber, issuer.commonName,
-                                                                issuer.distinguishedName, key, log)) {
+        if (!each.subjectKeyId.isEmpty()
+                ? store.findPrivateKeyBySubjectKeyId(each.subjectKeyId, key, log)
+                : store.findPrivateKey(issuer.serialNumber, issuer.commonName, issuer.distinguishedName, key, log)) {
             key.notExportable = false;
             return &each;
         }
@@ -92,7 +92,8 @@ void recordCipher(const ContentCipher& cipher, int keyBits, LogBase& log) {
 const ContentCipher* getByAlgorithmIdentifier(const AlgorithmIdentifier& algorithm, LogBase& log) {
     LogContextExitor context(log, "getByAlgorithmIdentifier", log.isVerbose());
     log.LogDataSb("algId_oid", algorithm.oid);
-    const auto cipher = std::ranges::find_if(contentCiphers, [&](auto& each) { return algorithm.oid.equals(each.oid); });
+    const auto cipher =
+        std::ranges::find_if(contentCiphers, [&](auto& each) { return algorithm.oid.equals(each.oid); });
     if (cipher == std::end(contentCiphers)) {
         log.LogError("Unrecognized OID for symmetric encryption algorithm.");
         log.LogDataSb("oid", algorithm.oid);
@@ -137,7 +138,8 @@ bool openFor(const RecipientInfo& recipient, const Pkcs7_EnvelopedData& envelope
     const AlgorithmIdentifier& algorithm = recipient.keyEncryption;
     algorithm.logAlgorithmIdentifier(log);
     const bool isOaep = algorithm.oid.equals(CmsOid::rsaOaep);
-    if (!isOaep && !algorithm.oid.equals(CmsOid::rsa)) return fail(log, "Unsupported public key algorithm (" + mark + ")");
+    if (!isOaep && !algorithm.oid.equals(CmsOid::rsa))
+        return fail(log, "Unsupported public key algorithm (" + mark + ")");
 
     RsaEncryption encryption;
     encryption.padding = isOaep ? RsaPadding::oaep : RsaPadding::pkcs1;

@@ -64,8 +64,10 @@ bool loadEnvelopedData(Asn1& envelopedData, Pkcs7_EnvelopedData& out, LogBase& l
         Asn1& info = *recipients->getAsnPart(i);
         RecipientInfo recipient;
         // Others have a tag of their own: they agree on a key by elliptic curves, or know a password.
-        if (!isUniversal(&info, Asn1::Tag::sequence)) log.LogInfo("This kind of recipient is passed over.");
-        else if (loadRecipient(info, recipient, log)) out.recipients.push_back(std::move(recipient));
+        if (!isUniversal(&info, Asn1::Tag::sequence))
+            log.LogInfo("This kind of recipient is passed over.");
+        else if (loadRecipient(info, recipient, log))
+            out.recipients.push_back(std::move(recipient));
     }
     return !out.recipients.empty() || !recipients->numAsnParts() || fail(log, "Some RecipientInfos are not valid.");
 }

@@ -39,8 +39,8 @@ Asn1::Node buildRecipient(const Certificate& certificate, const SecretBytes& con
     encryption.oaepHash = settings.oaepHash;
     encryption.mgfHash = settings.oaepMgfHash;
     DataBuffer encryptedKey;
-    if (!key.isRsa() || !Rsa2::rsaEncrypt(contentKey.bytes(), *key.rsaKey(), RsaHalf::publicKey, encryptedKey,
-                                          encryption, log))
+    if (!key.isRsa() ||
+        !Rsa2::rsaEncrypt(contentKey.bytes(), *key.rsaKey(), RsaHalf::publicKey, encryptedKey, encryption, log))
         return (log.LogInfo("Failed to RSA encrypt symmetric key."), nullptr);
     return sequenceOf(Asn1::newInteger(0), std::move(identifier), std::move(algorithmAsn),
                       Asn1::newOctetString(encryptedKey.bytes()));

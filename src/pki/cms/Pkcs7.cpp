@@ -127,8 +127,10 @@ bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
     DerElement element;
     if (!DerReader(der).enter(DerTag::sequence, message) || !message.next(element)) return false;
     // Where the outermost layer is missing this is the version already.
-    if (element.tag == DerTag::integer) signedData = message;
-    else if (!message.next(element) || !DerReader(element.content).enter(DerTag::sequence, signedData)) return false;
+    if (element.tag == DerTag::integer)
+        signedData = message;
+    else if (!message.next(element) || !DerReader(element.content).enter(DerTag::sequence, signedData))
+        return false;
     while (!signedData.atEnd() && signedData.peek() != DerTag::contextConstructed(0))
         if (!signedData.next(element)) return false;
     if (signedData.atEnd()) return true;
@@ -136,7 +138,8 @@ bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
 
     for (int number = 0; !certificates.atEnd();) {
         if (!certificates.next(element)) return false;
-        const auto certificate = element.tag == DerTag::sequence ? Certificate::createFromDer(element.whole, log) : nullptr;
+        const auto certificate =
+            element.tag == DerTag::sequence ? Certificate::createFromDer(element.whole, log) : nullptr;
         if (!certificate) continue;
         LogContextExitor one(log, "certificate");
         XString issuer, serial;

@@ -49,6 +49,7 @@ struct Pkcs7_SignedData {
     struct CheckedSigner {
         Ref<Certificate> certificate;
         StringBuffer signingTime;
+        bool isGood = false;
     };
     std::vector<CheckedSigner> checkedSigners;
     std::unique_ptr<Pkcs7> timestampToken;  // the one that was checked last

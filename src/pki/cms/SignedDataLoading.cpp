@@ -30,8 +30,10 @@ void readSignedAttributes(const Asn1& attributes, SignerInfo& signer, LogBase& l
     if (!isUniversal(type, Asn1::Tag::oid) || !type->getOid(signer.contentType)) return;
     log.LogDataSb("contentType", signer.contentType);
     const Asn1* digest = attributeValue(attributes, CmsOid::messageDigest);
-    if (isUniversal(digest, Asn1::Tag::octetString)) digest->getAsnContent(signer.messageDigest);
-    else log.LogInfo("No SignerInfo message digest found.");
+    if (isUniversal(digest, Asn1::Tag::octetString))
+        digest->getAsnContent(signer.messageDigest);
+    else
+        log.LogInfo("No SignerInfo message digest found.");
     const Asn1* time = attributeValue(attributes, CmsOid::signingTime);
     if (!isUniversal(time, Asn1::Tag::utcTime)) return;
     signer.signingTime.appendN(time->content().data(), time->content().size());
@@ -124,8 +126,7 @@ void readTstInfo(Pkcs7_SignedData& out, LogBase& log) {
 }
 
 bool loadEncapsulatedContent(Asn1& info, Pkcs7_SignedData& out, LogBase& log) {
-    if (!oidAt(&info, "1", out.contentTypeOid) || info.numAsnParts() > 2)
-        return fail(log, "Unexpected ContentInfo..");
+    if (!oidAt(&info, "1", out.contentTypeOid) || info.numAsnParts() > 2) return fail(log, "Unexpected ContentInfo..");
     const bool isData = out.contentTypeOid.equals(CmsOid::data);
     if (!isData) log.LogDataSb("content", out.contentTypeOid);
     Asn1* wrapper = info.getAsnPart(1);
