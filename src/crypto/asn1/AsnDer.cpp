@@ -158,17 +158,16 @@ void writeHeader(const Asn1& node, size_t length, DataBuffer& out) {
 size_t measure(const Asn1& node, std::vector<size_t>& sizes) {
     const size_t place = sizes.size();
     sizes.push_back(node.content().size());
-    if (node.isConstructed()) {
-        size_t size = 0;
-        for (int i = 0; i < node.numAsnParts(); ++i) size += measure(*node.getAsnPart(i), sizes);
-        sizes[place] = size;
+    for (int i = 0; i < node.numAsnParts(); ++i) {
+        const size_t part = measure(*node.getAsnPart(i), sizes);
+        sizes[place] += part;
     }
     return tagSize(node.tagNumber()) + lengthSize(sizes[place]) + sizes[place];
 }
 
 void write(const Asn1& node, const size_t*& sizes, DataBuffer& out) {
     writeHeader(node, *sizes++, out);
-    if (!node.isConstructed()) out.append(node.content());
+    out.append(node.content());  // of a constructed node: parts that were encoded before
     for (int i = 0; i < node.numAsnParts(); ++i) write(*node.getAsnPart(i), sizes, out);
 }
 

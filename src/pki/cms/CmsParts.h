@@ -20,4 +20,8 @@ Asn1::Node createDataContentInfo(std::span<const uint8_t> bytes);
 // SEQUENCE { type, [0] { content } }: the outermost layer of every message.
 Asn1::Node createContentInfo(TextView typeOid, Asn1::Node content);
 
+// A node, to be written alone, whose first parts are encoded already and stay as they are: a certificate must not
+// change by a byte. Takes the buffer's content; parts that are appended later follow it.
+Asn1::Node createEncoded(Asn1::Class tagClass, uint32_t tag, DataBuffer& encodedParts);
+
 }  // namespace quarvel

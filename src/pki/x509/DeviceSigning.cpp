@@ -96,4 +96,16 @@ bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, Data
     return outcome == Outcome::tryNext && fail(log, "Failed to sign using CNG/Crypto API.");
 }
 
+bool signaturePairToDer(DataBuffer& signature, LogBase& log) {
+    const auto numbers = signature.bytes();
+    if (numbers.empty() || numbers.size() % 2) return fail(log, "The device gave no pair of numbers as a signature.");
+    const auto pair = Asn1::newSequence();
+    pair->appendPart(Asn1::newUnsignedInteger(numbers.first(numbers.size() / 2)));
+    pair->appendPart(Asn1::newUnsignedInteger(numbers.last(numbers.size() / 2)));
+    DataBuffer der;
+    pair->EncodeToDer(der, log);
+    signature.takeDb(der);
+    return true;
+}
+
 }  // namespace quarvel

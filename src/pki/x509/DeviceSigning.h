@@ -17,4 +17,7 @@ struct DeviceSignature {
 bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
                     const DeviceSignature& settings, LogBase& log);
 
+// Turns r and s, as a device gives them, into the DER that messages hold.
+bool signaturePairToDer(DataBuffer& signature, LogBase& log);
+
 }  // namespace quarvel

@@ -89,17 +89,7 @@ bool signTlsHashOnDevice(TlsVersion version, int hashId, Bytes hash, const Certi
                         .cardContext = "scMinidriver_sign",
                         .tokenContext = "certVerify_pkcs11"};
     if (!signWithDevice(certificate, data, signature, how, log)) return false;
-    if (publicKey.isRsa()) return true;
-    // r and s side by side
-    const Bytes numbers = signature.bytes();
-    if (numbers.empty() || numbers.size() % 2) return fail(log, "The device gave no signature of an EC key.");
-    const auto pair = Asn1::newSequence();
-    pair->appendPart(Asn1::newUnsignedInteger(numbers.first(numbers.size() / 2)));
-    pair->appendPart(Asn1::newUnsignedInteger(numbers.last(numbers.size() / 2)));
-    DataBuffer der;
-    if (!pair->EncodeToDer(der, log)) return false;
-    signature.takeDb(der);
-    return true;
+    return publicKey.isRsa() || signaturePairToDer(signature, log);
 }
 
 bool verifyTlsHash(TlsVersion version, TlsSignatureScheme scheme, Bytes hash, Bytes signature, const _qvPublicKey& key,
