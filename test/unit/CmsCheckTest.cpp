@@ -43,9 +43,6 @@ protected:
         return names;
     }
 
-    static std::span<const uint8_t> bytesOf(const StringBuffer& text) {
-        return {reinterpret_cast<const uint8_t*>(text.getString()), text.getSize()};
-    }
     // The same message with other bytes in one place, which must be there.
     static DataBuffer replace(const DataBuffer& der, std::span<const uint8_t> old, std::span<const uint8_t> by) {
         DataBuffer result(der);
@@ -149,12 +146,17 @@ TEST_F(CmsCheck, LetsNothingStandBesideTheDigest) {
     DataBuffer der = bytes("message.der");
     message.loadPkcs7Der(der, Pkcs7::signedDataType, nullptr, log);
     // A moment for which the digest of the attributes begins with a zero.
+    const auto signingTime = [](std::string_view time) {
+        DataBuffer attribute = unhex("2a864886f70d010905310f170d");
+        attribute.append(time.data(), time.size());
+        return attribute;
+    };
     uint8_t digest[32] = {1};
-    StringBuffer time = message.signedData()->signers[0].signingTime;
-    for (int i = 0; digest[0]; ++i) {
-        StringBuffer other = time;
-        for (int at = 11, rest = i; at >= 6; rest /= 6) other.dataRw()[at--] = char('0' + rest % 6);
-        der = replace(der, bytesOf(time), bytesOf(other));
+    std::string time(message.signedData()->signers[0].signingTime.view());
+    for (int i = 0; digest[0] && i < 40000; ++i) {
+        std::string other = time;
+        for (size_t at = 11, rest = size_t(i); at >= 6; rest /= 6) other[at--] = char('0' + rest % 6);
+        der = replace(der, signingTime(time).bytes(), signingTime(other).bytes());
         time = other;
         message.loadPkcs7Der(der, Pkcs7::signedDataType, nullptr, log);
         Sha256().digestData(message.signedData()->signers[0].signedAttributes, digest);
