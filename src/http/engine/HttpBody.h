@@ -23,6 +23,8 @@ public:
     void setMemory(std::span<const uint8_t> bytes);
     void setParams(StringBuffer&& encoded);
 
+    bool isAtHand() const { return type == params || type == memory; }
+
     bool genRequestBody(DataBuffer& out, const _qvIoParams& io, LogBase& log) const;
     bool genRequestBodygenRequestBodyOut(_qvOutput& out, const _qvIoParams& io, LogBase& log) const;
 

@@ -80,9 +80,16 @@ bool HttpRoad::sendRequest(const RenderedRequest& request, HttpResult& result, b
         if (request.body.size) monitor->progressInfoInt("StartSendingRequest", total);
         if (!m_options.progressOnResponse) monitor->progressReset(total + 512);
     }
+    // A small body goes along with the header: servers wake up once for both.
+    const bool isSmall = request.body.isAtHand() && request.body.size <= 8192 && !request.expectsContinue;
+    if (isSmall) {
+        DataBuffer body;
+        if (!request.body.genRequestBody(body, nullptr, m_log)) return false;
+        text.append(body.text());
+    }
     tellEvent(&ProgressEvent::HttpSendBegin);
-    if (!connection.sendRequestHeader(text, m_settings, m_io, m_log))
-        return tellEnd(&ProgressEvent::HttpSendEnd, false);
+    const bool headerSent = connection.sendRequestHeader(text, m_settings, m_io, m_log);
+    if (!headerSent || isSmall) return tellEnd(&ProgressEvent::HttpSendEnd, headerSent);
 
     if (request.expectsContinue && request.body.size) {
         LogContextExitor context(m_log, "expect100Continue");

@@ -16,11 +16,12 @@ namespace {
 
 bool sendsParamsInPath(const LogBase& log) { return log.options().contains("SendQueryParamsInPath"); }
 
-// The boundary that a content type names, else the caller's, else a new one.
+// The boundary that a multipart type names, else the caller's, else a new one.
 StringBuffer boundaryFor(const StringBuffer& contentType, const StringBuffer& preset) {
     MimeHeader header;
     LogNull log;
     StringBuffer named;
+    if (!contentType.beginsWithNoCase("multipart/")) return named;
     header.appendMimeField("Content-Type", contentType, log);
     if (header.getSubFieldUtf8("Content-Type", "boundary", named) && !named.isEmpty()) return named;
     if (!preset.isEmpty()) return preset;
