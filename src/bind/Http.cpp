@@ -84,6 +84,7 @@ static constexpr Member own[] = {
     method<&ClsHttp::ClearUrlVars>("ClearUrlVars"),
     method<&ClsHttp::CloseAllConnections>("CloseAllConnections", withAsync),
     method<&ClsHttp::CreateOcspRequest>("CreateOcspRequest"),
+    method<&ClsHttp::CreateTimestampRequest>("CreateTimestampRequest"),
     method<&ClsHttp::DnsCacheClear>("DnsCacheClear"),
     method<&ClsHttp::Download>("Download", withAsync),
     method<&ClsHttp::DownloadAppend>("DownloadAppend", withAsync),
@@ -156,6 +157,7 @@ static constexpr Member own[] = {
     method<&ClsHttp::SynchronousRequest>("SynchronousRequest", withAsync),
     method<&ClsHttp::UrlDecode>("UrlDecode"),
     method<&ClsHttp::UrlEncode>("UrlEncode"),
+    method<&ClsHttp::VerifyTimestampReply>("VerifyTimestampReply"),
     method<&ClsHttp::XmlRpc>("XmlRpc", withAsync),
     method<&ClsHttp::XmlRpcPut>("XmlRpcPut", withAsync),
 };

@@ -8,6 +8,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
+const { createHash } = require('node:crypto');
 const { BinData, Cert, Hashtable, Http, JsonObject, Jwt, PrivateKey, PublicKey, SecureString } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
 
@@ -66,6 +67,33 @@ test('a responder tells whether a server\'s certificate was revoked', async (t) 
   assert.match(http.LastErrorText, /No request\[i\]\.cert\.issuerNameHash[^]*Invalid JSON\./);
   reply.AppendEncoded('30030A0103', 'hex');
   assert.deepEqual([http.ParseOcspReply(reply, json), json.IntOf('responseStatus'), http.ParseOcspReply(new BinData(), json)], [3, 3, -1]);
+});
+
+test('time stamps are asked for and checked', (t) => {
+  const dir = folder(t), http = new Http(), request = new BinData(), reply = new BinData(), authority = new Cert();
+  openssl(dir, 'req -x509 -newkey rsa:2048 -nodes -subj /CN=tsa -keyout tsa.key -out tsa.pem -addext extendedKeyUsage=critical,timeStamping');
+  fs.writeFileSync(path.join(dir, 'conf'), ['[tsa]', 'serial = serial', 'signer_digest = sha256', 'default_policy = 1.2.3', 'other_policies = 1.2.4',
+    'digests = sha256', 'ess_cert_id_alg = sha256', ''].join('\n'));
+  authority.LoadPem(fs.readFileSync(path.join(dir, 'tsa.pem'), 'utf8'));
+  const digest = createHash('sha256').update('text').digest('base64');
+  const answer = (...how) => {
+    assert.ok(http.CreateTimestampRequest(...how, request), http.LastErrorText);
+    request.WriteFile(path.join(dir, 'query'));
+    const shown = openssl(dir, 'ts -query -in query -text').toString();
+    openssl(dir, 'ts -reply -config conf -section tsa -queryfile query -signer tsa.pem -inkey tsa.key -out reply');
+    reply.LoadFile(path.join(dir, 'reply'));
+    return [shown, http.VerifyTimestampReply(reply, authority)];
+  };
+  let [shown, status] = answer('SHA-256', digest, '1.2.4', true, true);
+  assert.match(shown, /Hash Algorithm: sha256[^]*Policy OID: 1\.2\.4\s+Nonce: 0x\w{24}\s+Certificate required: yes/);
+  assert.deepEqual([status, http.LastJsonData().StringOf('timestampReply.pkiStatus.meaning')], [0, 'granted']);
+  const changed = reply.GetBinary();
+  changed[changed.length - 9] ^= 1;
+  reply.LoadBinary(changed);
+  assert.equal(http.VerifyTimestampReply(reply, authority), -2);
+  [shown, status] = answer('sha256', digest, '1.2.5', false, false);
+  assert.match(shown, /Nonce: unspecified\s+Certificate required: no/);
+  assert.deepEqual([status, http.LastJsonData().StringOf('timestampReply.pkiStatus.meaning')], [2, 'rejection']);
 });
 
 test('a service account\'s certificate gives an access token', async (t) => {

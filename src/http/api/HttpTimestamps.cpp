@@ -1,8 +1,11 @@
 // Time stamps: Http carries requests to authorities, and checks what they say.
 
+#include "api/BinData.h"
 #include "http/api/HttpCall.h"
 #include "io/DateParser.h"
+#include "pki/api/Cert.h"
 #include "pki/cms/TimestampClient.h"
+#include "pki/cms/Timestamps.h"
 
 namespace quarvel {
 
@@ -30,6 +33,29 @@ private:
 };
 
 Ref<TimestampClient> ClsHttp::timestampClient() { return makeRef<TimestampSender>(*this); }
+
+bool ClsHttp::CreateTimestampRequest(const XString& hash, const XString& digest, const XString& policyOid,
+                                     bool addNonce, bool requestCert, ClsBinData& out) {
+    MethodFrame frame(*this, "CreateTimestampRequest");
+    CritSecExitor lock(out);
+    return frame.finish(
+        createTimestampRequest({hash, digest, policyOid, addNonce, requestCert}, out.data(), frame.log()));
+}
+
+int ClsHttp::VerifyTimestampReply(ClsBinData& reply, ClsCert& authority) {
+    MethodFrame frame(*this, "VerifyTimestampReply");
+    const Ref<SystemCerts> store = copyOfStore(frame.log());
+    const Ref<Certificate> certificate = authority.getCertPtr();
+    if (certificate) {
+        store->mergeSysCerts(*authority.getSystemCerts(), frame.log());
+        store->addCertificate(certificate, frame.log());
+    }
+    CritSecExitor lock(reply);
+    DataBuffer token;
+    const int status = verifyTimestampReply(reply.data(), *store, certificate.get(), token, frame.log());
+    frame.log().LogDataLong("retval", status);
+    return status;
+}
 
 void ClsHttp::GenTimeStamp(XString& out) {
     MethodFrame frame(*this, "GenTimeStamp", MethodFrame::waiting);
