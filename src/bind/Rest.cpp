@@ -1,8 +1,12 @@
 #include "http/api/Rest.h"
 
 #include "api/BinData.h"
+#include "api/SecureString.h"
 #include "api/StringBuilder.h"
 #include "bind/connection.h"
+#include "http/api/AuthAws.h"
+#include "http/api/AuthAzure.h"
+#include "http/api/OAuth1.h"
 #include "http/api/Url.h"
 #include "json/api/JsonObject.h"
 #include "net/conn/api/Socket.h"
@@ -35,6 +39,7 @@ static constexpr Member members[] = {
     method<&ClsRest::AddQueryParam>("AddQueryParam"),
     method<&ClsRest::AddQueryParamSb>("AddQueryParamSb"),
     method<&ClsRest::AddQueryParams>("AddQueryParams"),
+    method<&ClsRest::ClearAuth>("ClearAuth"),
     method<&ClsRest::ClearAllHeaders>("ClearAllHeaders"),
     method<&ClsRest::ClearAllParts>("ClearAllParts"),
     method<&ClsRest::ClearAllPathParams>("ClearAllPathParams"),
@@ -74,6 +79,12 @@ static constexpr Member members[] = {
     method<&ClsRest::SendReqSb>("SendReqSb", withAsync),
     method<&ClsRest::SendReqStreamBody>("SendReqStreamBody", withAsync),
     method<&ClsRest::SendReqStringBody>("SendReqStringBody", withAsync),
+    method<&ClsRest::SetAuthAws>("SetAuthAws"),
+    method<&ClsRest::SetAuthAzureSas>("SetAuthAzureSas"),
+    method<&ClsRest::SetAuthAzureStorage>("SetAuthAzureStorage"),
+    method<&ClsRest::SetAuthBasic>("SetAuthBasic"),
+    method<&ClsRest::SetAuthBasicSecure>("SetAuthBasicSecure"),
+    method<&ClsRest::SetAuthOAuth1>("SetAuthOAuth1"),
     method<&ClsRest::SetMultipartBodyBd>("SetMultipartBodyBd"),
     method<&ClsRest::SetMultipartBodyBinary>("SetMultipartBodyBinary"),
     method<&ClsRest::SetMultipartBodySb>("SetMultipartBodySb"),

@@ -5,6 +5,7 @@
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
+#include "http/api/RestAuth.h"
 #include "http/engine/MwsSignature.h"
 #include "io/DateParser.h"
 #include "net/conn/api/Socket.h"
@@ -22,7 +23,7 @@ std::string forLog(TextView query) { return QuarvelUrl::forLog("?" + std::string
 
 }  // namespace
 
-ClsRest::ClsRest() = default;
+ClsRest::ClsRest() : m_auth(std::make_unique<Guarded<Auth>>()) {}
 ClsRest::~ClsRest() = default;
 
 // Header fields

@@ -5,7 +5,12 @@
 
 namespace quarvel {
 
+class ClsAuthAws;
+class ClsAuthAzureSAS;
+class ClsAuthAzureStorage;
 class ClsBinData;
+class ClsOAuth1;
+class ClsSecureString;
 class ClsSocket;
 class ClsStringBuilder;
 class ClsUrl;
@@ -78,6 +83,15 @@ public:
     bool SetResponseBodyStream(int expectedStatus, bool autoSetStreamCharset, ClsStream& responseStream);
     void ClearResponseBodyStream();
 
+    // Who signs the requests. All that are set take part.
+    bool SetAuthAws(ClsAuthAws& auth);
+    bool SetAuthAzureSas(ClsAuthAzureSAS& auth);
+    bool SetAuthAzureStorage(ClsAuthAzureStorage& auth);
+    bool SetAuthBasic(const XString& login, const XString& password);
+    bool SetAuthBasicSecure(ClsSecureString& login, ClsSecureString& password);
+    bool SetAuthOAuth1(ClsOAuth1& auth, bool useQueryParams);
+    bool ClearAuth();
+
     // Whole requests
     bool FullRequestNoBody(const XString& httpVerb, const XString& uriPath, XString& out, ProgressEvent* progress);
     bool FullRequestNoBodySb(const XString& httpVerb, const XString& uriPath, ClsStringBuilder& out,
@@ -124,6 +138,7 @@ public:
 
 private:
     class Call;
+    struct Auth;
 
     void getField(TextView name, XString& out) const;
     void putField(TextView name, const XString& value);
@@ -143,6 +158,9 @@ private:
             return change(next);
         });
     }
+    template <class Set>
+    bool setAuth(TextView method, Set set);
+    void checkAws(TextView host, LogBase& log);
     bool setPartBody(TextView method, decltype(RestPart::body) body);
     bool fullRequest(TextView method, const XString& verb, const XString& path, const RestBody& body, XString& out,
                      ProgressEvent* progress);
@@ -153,6 +171,7 @@ private:
                      ProgressEvent* progress);
 
     Guarded<Next> m_next;
+    const std::unique_ptr<Guarded<Auth>> m_auth;
 
     QuarvelCritSec m_turn;  // of the requests
     RestExchange m_exchange;

@@ -26,11 +26,14 @@ ClsRest::Call::Call(ClsRest& rest, TextView method, ProgressEvent* progress)
         if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
     });
     exchange.bodySink = m_sink ? &*m_sink : nullptr;
+    rest.m_auth->change([&](Auth& auth) { auth.fill(m_signing, log()); });
+    exchange.signer = m_signing.isEmpty() ? nullptr : &m_signing;
 }
 
 ClsRest::Call::~Call() {
     if (!m_turn) return;
     exchange.bodySink = nullptr;
+    exchange.signer = nullptr;
     m_rest.m_next.change([&](Next& next) {
         if (next.changes == m_changes) next.request = std::move(exchange.request);
     });

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/MethodFrame.h"
-#include "http/api/Rest.h"
+#include "http/api/RestAuth.h"
 #include "net/conn/Turn.h"
 
 namespace quarvel {
@@ -44,6 +44,7 @@ private:
     const Turn m_turn;
     uint32_t m_changes = 0;
     std::optional<StreamSink> m_sink;
+    RestSigning m_signing;
 };
 
 }  // namespace quarvel

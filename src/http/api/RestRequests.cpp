@@ -40,6 +40,7 @@ bool ClsRest::Connect(const XString& host, int port, bool tls, bool autoReconnec
     change([](Next& next) { next.request.header.removeMimeField("Host", true); });
     Call call(*this, "Connect", progress);
     return call.run([&] {
+        checkAws(host, call.log());
         m_adopted.change([](auto& socket) { socket = nullptr; });
         if (call.exchange.connect(host, port, tls, autoReconnect, call.io, call.log())) return true;
         call.log().LogDataX("ip_or_domain", host);
@@ -77,6 +78,7 @@ bool ClsRest::UseConnection(ClsSocket& connection, bool autoReconnect) {
             const bool connected = socket->clsSocketConnect(to.hostname, to.port, to.tls, mostMs, io, log);
             return connected ? socket->getConnectionRef() : nullptr;
         };
+        checkAws(to.host, call.log());
         m_adopted.change([&](auto& last) { last = adopted ? socket : nullptr; });
         return call.exchange.useConnection(adopted, to, call.log());
     });

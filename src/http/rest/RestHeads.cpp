@@ -100,6 +100,7 @@ RestExchange::Outcome RestExchange::sendHead(RestHead& head, const RestContent& 
         header.getMimeFieldUtf8("Content-Type", type);
         header.removeMimeField("Content-Type", true);
     }
+    head.skips = skips;
     head.target.setString(head.path);
     if (!isForm(header)) appendQueryParamsToPath(request.queryParams, head.target);
     StringBuffer startLine, fields;

@@ -14,6 +14,7 @@ struct RestHead {
     StringBuffer target{};  // the path with its query, once the parameters have joined it
     TextView bodyDigest{};  // as RestService wants it; empty when nobody knows
     uint64_t bodyLength = 0;
+    MimeHeader::SkippedFields skips{};  // fields that the request has, and that don't go out
 
     StringBuffer host{};  // that the connection was opened to
     int port = 0;
