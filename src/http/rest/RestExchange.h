@@ -106,6 +106,7 @@ private:
     Outcome sendHead(RestHead& head, const RestContent& content, const RestService& service, const SocketParams& io,
                      LogBase& log);
     bool makeStartLine(const RestHead& head, const RestService& service, StringBuffer& out, LogBase& log) const;
+    RestEndpoint destination() const;
     bool setHostHeader(LogBase& log);
     Outcome waitForContinue(const SocketParams& io, LogBase& log);
     bool writeContent(const RestContent& content, ContentWriter& writer, const SocketParams& io, LogBase& log) const;

@@ -46,17 +46,22 @@ void encodePath(const RestHead& head, RestService::Path form, StringBuffer& out,
 
 }  // namespace
 
+// Where the request goes, or would go.
+RestEndpoint RestExchange::destination() const {
+    RestEndpoint to = endpoint();
+    if (!debugMode || connection()) return to;
+    to.port = 443;
+    serviceHost(ServiceHost::restDebugHost, to.host);
+    return to;
+}
+
 bool RestExchange::setHostHeader(LogBase& log) {
     StringBuffer host;
     if (request.header.getMimeFieldUtf8("Host", host) && !host.isEmpty()) return true;
-    const RestEndpoint to = endpoint();
-    if (debugMode && !connection()) {
-        serviceHost(ServiceHost::restDebugHost, host);
-    } else {
-        const bool isIpv6 = to.host.containsChar(':') && !to.host.beginsWith("[");
-        host.append3(isIpv6 ? "[" : "", to.host, isIpv6 ? "]" : "");
-        if (to.port != 80 && to.port != 443 && to.port != 0) host.append2(":", std::to_string(to.port));
-    }
+    const RestEndpoint to = destination();
+    const bool isIpv6 = to.host.containsChar(':') && !to.host.beginsWith("[");
+    host.append3(isIpv6 ? "[" : "", to.host, isIpv6 ? "]" : "");
+    if (to.port != 80 && to.port != 443 && to.port != 0) host.append2(":", std::to_string(to.port));
     if (host.isEmpty()) {
         log.LogError("No value for Host header...");
         return fail(log, "Unable to set Host header.");

@@ -119,7 +119,7 @@ RestExchange::Outcome RestExchange::sendOnce(TextView verb, TextView path, const
     if (body.kind == RestBody::none) upperVerb.toUpperCase();
     m_isHead = upperVerb.equalsNoCase("HEAD");
     RestHead head{upperVerb, path, header, request.queryParams};
-    const RestEndpoint to = endpoint();
+    const RestEndpoint to = destination();
     head.host = to.host;
     head.port = to.port;
     head.tls = to.tls;
