@@ -175,7 +175,7 @@ bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& l
     return !leavesFile || openSinkFile(log);
 }
 
-// By whatever names or links: the sink would empty the file before it is read.
+// By whatever names or links.
 bool ClsStream::copiesOntoItself() const {
     return isNamed(m_sourceFileName) && isNamed(m_sinkFileName) &&
            FileSys::isSameFile(copyOf(m_sourceFileName), copyOf(m_sinkFileName));

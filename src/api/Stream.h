@@ -35,6 +35,8 @@ public:
     bool stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     // False when written data were lost only now.
     bool finishSink();
+    // Source and sink are one file, which the sink would empty before it is read.
+    bool copiesOntoItself() const;
     bool hasSource() const { return isNamed(m_sourceFileName) || m_source; }
     bool hasSink() const { return isNamed(m_sinkFileName) || m_sink; }
     void closeSourceFile();
@@ -136,7 +138,6 @@ private:
     bool drainsSink() const { return m_running || m_sinkIsOwn; }
     bool readsFromSink() const;
 
-    bool copiesOntoItself() const;
     bool openSinkFile(LogBase& log);
     bool writeText(const XString& text, const _qvIoParams& io, LogBase& log);
     bool pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log);

@@ -171,6 +171,13 @@ test('streams are compressed from any source to any sink', async (t) => {
   await ended;
   assert.ok(task.GetResultBool() && zlib.inflateSync(Buffer.concat(packed)).equals(big));
 
+  // What is read is not emptied first.
+  const self = path.join(fs.mkdtempSync(path.join(os.tmpdir(), 'self-')), 'file');
+  fs.writeFileSync(self, big);
+  assert.equal(compression.CompressStream(Object.assign(new Stream(), { SourceFile: self, SinkFile: self })), false);
+  assert.ok(fs.readFileSync(self).equals(big));
+  fs.rmSync(path.dirname(self), { recursive: true });
+
   // A failure ends the sink too: nobody waits for more.
   for (const [algorithm, method, message] of [['lzw', 'CompressStream', /LZW begin/], ['zlib', 'DecompressStream', /inflate/]]) {
     compression.Algorithm = algorithm;

@@ -11,6 +11,11 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
         log.LogError("Stream already running.");
         return frame.finish(false);
     }
+    if (stream.copiesOntoItself()) {
+        stream.endRun();
+        log.LogError("The source and the sink are the same file.");
+        return frame.finish(false);
+    }
     // Whoever reads the sink waits for its end, also when memory ran out here.
     struct SinkEnd {
         ~SinkEnd() { stream.finishSink(); }

@@ -6,6 +6,21 @@
 
 namespace quarvel {
 
+_qvSymSettings::_qvSymSettings(const _qvSymSettings& other)
+    : cipherMode(other.cipherMode),
+      paddingScheme(other.paddingScheme),
+      keyLength(other.keyLength),
+      ivLength(other.ivLength),
+      aad(other.aad),
+      authTag(other.authTag),
+      initialCount(other.initialCount),
+      rc2EffectiveKeyLength(other.rc2EffectiveKeyLength),
+      arc4Drop1536(other.arc4Drop1536) {
+    key.append(other.key.bytes());
+    iv.append(other.iv.bytes());
+    m_longIv.append(other.m_longIv.bytes());
+}
+
 int _qvSymSettings::usedKeyLength(int bits, int cipherId) {
     switch (cipherId) {
         case CipherId::aes:

@@ -40,6 +40,7 @@ class _qvSymSettings {
 public:
     _qvSymSettings() = default;
     virtual ~_qvSymSettings() = default;
+    explicit _qvSymSettings(const _qvSymSettings& other);
     _qvSymSettings(_qvSymSettings&&) = default;
     _qvSymSettings& operator=(_qvSymSettings&&) = default;
 

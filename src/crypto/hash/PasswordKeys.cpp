@@ -74,6 +74,25 @@ bool pbkdf2Str(TextView password, const DataBuffer& salt, DataBuffer& out, TextV
     return Pbkdf2(borrowed(password), salt, out, hashName, rounds, keyLength, log);
 }
 
+void openSslDeriveKeyIv(int hashId, size_t keyLength, size_t ivLength, std::span<const uint8_t> salt,
+                        std::span<const uint8_t> password, DataBuffer& key, DataBuffer& iv) {
+    SecretBytes made;
+    uint8_t digest[Digest::maxDigestSize];
+    for (size_t before = 0; made.getSize() < keyLength + ivLength; before = hashLen(hashId)) {
+        _qvBufferSet message;
+        message.add(digest, before);
+        message.add(password);
+        message.add(salt);
+        doHashBufferSet(message, digest, hashId);
+        made.append(digest, hashLen(hashId));
+    }
+    wipeMemory(digest, sizeof digest);
+    key.clear();
+    key.append(made.bytes().first(keyLength));
+    iv.clear();
+    iv.append(made.bytes().subspan(keyLength, ivLength));
+}
+
 void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {
     StringBuffer base64;
     base64.setSecure(true);

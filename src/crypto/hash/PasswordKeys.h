@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <span>
 
 #include "core/TextView.h"
 
@@ -21,6 +23,10 @@ bool Pbkdf2(const DataBuffer& password, const DataBuffer& salt, DataBuffer& out,
             size_t keyLength, LogBase& log);
 bool pbkdf2Str(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
                size_t keyLength, LogBase& log);
+
+// A key and an IV of these lengths, as the program openssl makes them for "enc" without "-pbkdf2": from one round.
+void openSslDeriveKeyIv(int hashId, size_t keyLength, size_t ivLength, std::span<const uint8_t> salt,
+                        std::span<const uint8_t> password, DataBuffer& key, DataBuffer& iv);
 
 // 32 bytes: the MD5 of the secret, then that of its base64 text. Quick to compute, and so quick to try out: for data
 // that others keep in this form already.

@@ -19,6 +19,7 @@ void _clsCades::put_CmsOptions(const XString& json) {
         return options->TypeAt(options->indexOfMember(name)) == int(JsonType::boolean) && options->boolOf(name, log);
     };
     m_constructedOctets = isTrue("ConstructedOctets");
+    m_canonicalizeItida = isTrue("CanonicalizeITIDA");
     m_digestData = isTrue("DigestData");
     m_validateTimestampTokens = isTrue("ValidateTimestampTokens");
     m_omitAlgorithmIdNull = isTrue("OmitAlgorithmIdNull");

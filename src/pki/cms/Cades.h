@@ -29,6 +29,7 @@ public:
     void get_CmsOptions(XString& out) const { out = m_optionsJson; }
     void put_CmsOptions(const XString& json);
     bool getConstructedOctets() const { return m_constructedOctets; }
+    bool getCanonicalizeItida() const { return m_canonicalizeItida; }
     bool getDigestData() const { return m_digestData; }
     bool getValidateTimestampTokens() const { return m_validateTimestampTokens; }
     // Whether identifiers of digests have NULL for their parameters. The log brings the object's UncommonOptions.
@@ -42,6 +43,7 @@ public:
 private:
     XString m_optionsJson;
     bool m_constructedOctets = false;
+    bool m_canonicalizeItida = false;
     bool m_digestData = false;
     bool m_validateTimestampTokens = false;
     bool m_omitAlgorithmIdNull = false;

@@ -1,6 +1,25 @@
 #include "pki/cms/LastSignerCerts.h"
 
+#include "pki/cms/Pkcs7.h"
+
 namespace quarvel {
+
+void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& cms, LogBase& log) {
+    LogContextExitor context(log, "setLastSigningCertInfo");
+    clearLastSigningCertInfo();
+    log.LogDataLong("numCerts", cms.getNumSignerCerts());
+    for (int i = 0; i < cms.getNumSignerCerts(); ++i) {
+        Signer signer{cms.getSignerCert(i), {}};
+        if (!signer.certificate) continue;
+        cms.getSignerSigningTime(i, signer.signingTime);
+        m_signers.push_back(std::move(signer));
+    }
+    const Pkcs7* token = cms.timestampToken();
+    if (!token) return;
+    log.LogDataLong("numTstCerts", token->getNumSignerCerts());
+    for (int i = 0; i < token->getNumSignerCerts(); ++i)
+        if (Ref<Certificate> certificate = token->getSignerCert(i)) m_timestampCerts.push_back(std::move(certificate));
+}
 
 Ref<Certificate> _clsLastSignerCerts::getSignerCertificate(int index) const {
     return size_t(index) < m_signers.size() ? m_signers[index].certificate : nullptr;

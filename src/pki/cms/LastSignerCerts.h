@@ -16,7 +16,7 @@ class Pkcs7;
 class _clsLastSignerCerts {
 public:
     void clearLastSigningCertInfo() { *this = {}; }
-    void setLastSigningCertInfo(Pkcs7& cms, LogBase& log);
+    void setLastSigningCertInfo(const Pkcs7& cms, LogBase& log);
 
     int get_NumSignerCerts() const { return int(m_signers.size()); }
     int get_NumTstCerts() const { return int(m_timestampCerts.size()); }

@@ -1,0 +1,241 @@
+// Encryption under passwords and for the holders of certificates, MySQL's, and that of keys.
+
+#include "core/MethodFrame.h"
+#include "crypto/cipher/CryptAes.h"
+#include "crypto/cipher/PasswordEncryption.h"
+#include "crypto/cipher/api/Vedor2.h"
+#include "pki/api/Cert.h"
+#include "pki/api/PrivateKey.h"
+#include "pki/cms/Enveloping.h"
+#include "pki/cms/Pkcs7.h"
+
+namespace quarvel {
+
+bool ClsVedor2::isEnvelope(int cipherId) {
+    return cipherId == CipherId::pki || cipherId == CipherId::pbes1 || cipherId == CipherId::pbes2;
+}
+
+bool ClsVedor2::cryptEnvelope(bool encrypting, int cipherId, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+    if (cipherId == CipherId::pki) return encrypting ? encryptPki(in, out, log) : decryptPkcs7(in, out, log);
+    return cryptPbes(encrypting, cipherId == CipherId::pbes2, in, out, log);
+}
+
+// Salt and count don't travel with the data: both sides set the same ones.
+bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, pbes2        ? encrypting ? "encryptPbes2" : "decryptPbes2"
+                                  : encrypting ? "encryptPbes1"
+                                               : "decryptPbes1");
+    const XString algorithm = setting(&Settings::pbesAlgorithm);
+    if (log.isVerbose()) {
+        log.LogData("algorithm", pbes2 ? "pbes2" : "pbes1");
+        log.LogDataX("pbesAlgorithm", algorithm);
+    }
+    XString hashName;
+    XBurnAfterUsing passwordText;
+    get_HashAlgorithm(hashName);
+    get_PbesPassword(passwordText);
+    SecretBytes bytes;
+    if (!toBytes(passwordText, bytes, log)) return false;
+    const TextView password(bytes.text().substr(0, bytes.text().find('\0')));
+    const int cipherId = cryptAlgorithmNameToId(algorithm), rounds = get_IterationCount();
+    const DataBuffer salt = setting(&Settings::salt);
+    const _qvSymSettings cipher = cipherSettings();
+    if (!pbes2)
+        return encrypting ? Pbes1Encrypt(in, out, password, hashName, cipherId, salt, rounds, log)
+                          : Pbes1Decrypt(in, out, password, hashName, cipherId, cipher.keyLength, salt, rounds, log);
+    const auto crypt = encrypting ? Pbes2Encrypt : Pbes2Decrypt;
+    return crypt(in, out, password, hashName, cipherId, cipher.keyLength, cipher.rc2EffectiveKeyLength, salt, rounds,
+                 cipher.iv, log);
+}
+
+// Certificates
+
+bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "encryptPki");
+    if (log.isVerbose()) log.LogData("algorithm", "pki");
+    if (m_encryptCerts.empty()) return fail(log, "No encryption certificates were specified.");
+    if (log.hasOption("MsLegacyEncrypt")) return fail(log, "The option MsLegacyEncrypt works on Windows alone.");
+    const EnvelopeSettings settings = m_settings.read([](auto& settings) {
+        return EnvelopeSettings{.cipherId = settings.pkcs7CipherId,
+                                .keyBits = settings.cipher.keyLength,
+                                .oaep = settings.oaepPadding,
+                                .oaepHash = settings.oaepHash,
+                                .oaepMgfHash = settings.oaepMgfHash};
+    });
+    _qvMemoryDataSource source(in.bytes());
+    return createPkcs7Enveloped(source, m_encryptCerts, out, settings, {}, log);
+}
+
+bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "decryptPkcs7");
+    if (log.isVerbose()) log.LogData("algorithm", "pki");
+    m_lastDecryptCert = nullptr;
+    out.clear();
+    constexpr const char* keyStaysAway =
+        "The certificate's private key can't leave its place, and can't decrypt there.";
+    constexpr const char* failed = "Failed to unenvelope PKCS7 message";
+
+    SecretBytes key;
+    if (m_decryptCert) {
+        XString serial, issuer;
+        log.LogInfo("Using specific decrypt certificate.");
+        m_decryptCert->getSerialNumber(serial, log);
+        m_decryptCert->getIssuerPart("CN", issuer, log);
+        log.LogDataX("certSerialNumber", serial);
+        log.LogDataX("certIssuerCN", issuer);
+        bool notExportable = false;
+        if (!m_decryptKey.isEmpty()) {
+            log.LogInfo("Using pre-specified private key.");
+            if (!m_decryptKey.getSecData(m_protection, key, log)) return false;
+        } else {
+            log.LogInfo("Getting pre-installed private key.");
+            if (!m_decryptCert->getPrivateKeyDer(key, &notExportable, log))
+                return fail(log, notExportable ? keyStaysAway : "Certificate does not have a private key installed.");
+        }
+    }
+
+    Pkcs7 message;
+    Ref<SystemCerts> store = getSystemCerts();
+    if (!message.loadPkcs7Der(in, Pkcs7::envelopedDataType, store.get(), log)) return fail(log, "Not PKCS7 DER");
+    if (message.contentType() == Pkcs7::signedDataType) {  // who signed it, the members for signatures tell
+        message.takeContent(out);
+        return true;
+    }
+    if (m_decryptCert) {
+        XString serial, issuer;
+        m_decryptCert->getSerialNumber(serial, log);
+        m_decryptCert->getIssuerPart("CN", issuer, log);
+        if (!message.unEnvelope2(serial, issuer, key, out, log)) return fail(log, failed);
+        m_lastDecryptCert = m_decryptCert;
+        return true;
+    }
+    log.LogInfo("Will search for matching PFX and pre-installed certificates for PKCS7 unenvelope.");
+    message.logPkcs7Type(log);
+    DataBuffer certificate;
+    bool notExportable = false;
+    if (!message.unEnvelopeEncrypted(*store, out, certificate, notExportable, log))
+        return fail(log, notExportable ? keyStaysAway : failed);
+    m_lastDecryptCert = Certificate::createFromDer(certificate.bytes(), log);
+    if (!m_lastDecryptCert) log.LogError("Failed to create last decrypt cert from DER.");
+    return true;
+}
+
+// It joins the store, with what its object knows about issuers and keys.
+Ref<Certificate> ClsVedor2::takeCert(ClsCert& cert, LogBase& log) {
+    mergeSysCerts(cert, log);
+    Ref<Certificate> certificate = cert.getCertPtr();
+    if (certificate)
+        getSystemCerts()->addCertificate(certificate, log);
+    else
+        log.LogError("No certificate");
+    return certificate;
+}
+
+void ClsVedor2::AddEncryptCert(ClsCert& cert) {
+    MethodFrame frame(*this, "AddEncryptCert");
+    if (Ref<Certificate> certificate = takeCert(cert, frame.log())) m_encryptCerts.push_back(std::move(certificate));
+}
+
+bool ClsVedor2::SetEncryptCert(ClsCert& cert) {
+    MethodFrame frame(*this, "SetEncryptCert");
+    m_encryptCerts.clear();
+    Ref<Certificate> certificate = takeCert(cert, frame.log());
+    if (certificate) m_encryptCerts.push_back(certificate);
+    return frame.finish(bool(certificate));
+}
+
+void ClsVedor2::ClearEncryptCerts() {
+    MethodFrame frame(*this, "ClearEncryptCerts", MethodFrame::brief);
+    m_encryptCerts.clear();
+}
+
+bool ClsVedor2::SetDecryptCert(ClsCert& cert) {
+    MethodFrame frame(*this, "SetDecryptCert");
+    m_decryptKey.secureClear();
+    m_decryptCert = takeCert(cert, frame.log());
+    return frame.finish(bool(m_decryptCert));
+}
+
+bool ClsVedor2::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key) {
+    MethodFrame frame(*this, "SetDecryptCert2");
+    m_decryptKey.secureClear();
+    m_decryptCert = takeCert(cert, frame.log());
+    SecretBytes der;
+    return frame.finish(m_decryptCert && key.getPrivateKeyDer(der, frame.log()) &&
+                        m_decryptKey.setSecDataDb(m_protection, der));
+}
+
+Ref<ClsCert> ClsVedor2::GetDecryptCert() {
+    MethodFrame frame(*this, "GetDecryptCert");
+    Ref<ClsCert> cert = withStore(ClsCert::createFromCert(m_lastDecryptCert, frame.log()));
+    return frame.finish(bool(cert)) ? cert : nullptr;
+}
+
+Ref<ClsCert> ClsVedor2::withStore(Ref<ClsCert> cert) const {
+    if (cert) cert->setSystemCerts(getSystemCerts());
+    return cert;
+}
+
+// As AES_ENCRYPT of MySQL and MariaDB.
+
+static _qvSymSettings mySqlSettings(const XString& password) {
+    constexpr size_t keySize = 16;
+    uint8_t key[keySize] = {};
+    size_t i = 0;
+    for (char c : password.view()) key[i++ % keySize] ^= uint8_t(c);
+    _qvSymSettings settings;
+    settings.cipherMode = CipherMode::ecb;
+    settings.setKeyLength(keySize * 8, CipherId::aes);
+    settings.key.append(key, keySize);
+    wipeMemory(key, keySize);
+    return settings;
+}
+
+bool ClsVedor2::MySqlAesEncrypt(const XString& text, const XString& password, XString& out) {
+    MethodFrame frame(*this, "MySqlAesEncrypt");
+    const_cast<XString&>(password).setSecure(true);
+    SecretBytes bytes;
+    DataBuffer encrypted;
+    _qvSymSettings settings = mySqlSettings(password);
+    const bool done =
+        toBytes(text, bytes, frame.log()) && _qvCryptAes2().encryptAll(settings, bytes, encrypted, frame.log());
+    if (done) encrypted.toHexSb(out.getUtf8SbRw());
+    return frame.finish(done);
+}
+
+bool ClsVedor2::MySqlAesDecrypt(const XString& hex, const XString& password, XString& out) {
+    MethodFrame frame(*this, "MySqlAesDecrypt");
+    const_cast<XString&>(password).setSecure(true);
+    DataBuffer encrypted;
+    if (!hex.getUtf8Sb().decodeHexToDb(encrypted)) {
+        frame.log().LogError("Hex input invalid.");
+        frame.log().LogDataX("hexInput", hex);
+        return frame.finish(false);
+    }
+    SecretBytes bytes;
+    _qvSymSettings settings = mySqlSettings(password);
+    return frame.finish(_qvCryptAes2().decryptAll(settings, encrypted, bytes, frame.log()) &&
+                        toText(bytes, out, frame.log()));
+}
+
+bool ClsVedor2::AesKeyWrap(const XString& kek, const XString& key, const XString& encoding, XString& out) {
+    MethodFrame frame(*this, "AesKeyWrap");
+    LogBase& log = frame.log();
+    SecretBytes kekBytes, keyBytes;
+    DataBuffer wrapped;
+    return frame.finish(decodeNamed(kek, encoding, kekBytes, log) && decodeNamed(key, encoding, keyBytes, log) &&
+                        aesKeyWrap(kekBytes, keyBytes, wrapped, log) && encodeNamed(wrapped, encoding, out, log));
+}
+
+bool ClsVedor2::AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out) {
+    MethodFrame frame(*this, "AesKeyUnwrap");
+    LogBase& log = frame.log();
+    out.setSecure(true);
+    SecretBytes kekBytes, key;
+    DataBuffer wrappedBytes;
+    return frame.finish(decodeNamed(kek, encoding, kekBytes, log) &&
+                        decodeNamed(wrapped, encoding, wrappedBytes, log) &&
+                        aesKeyUnwrap(kekBytes, wrappedBytes, key, log) && encodeNamed(key, encoding, out, log));
+}
+
+}  // namespace quarvel

@@ -1,0 +1,118 @@
+// Encryption from file to file, and of streams.
+
+#include "api/Stream.h"
+#include "compress/FileCodec.h"
+#include "core/MethodFrame.h"
+#include "crypto/cipher/api/Vedor2.h"
+#include "io/DataSource.h"
+#include "io/FileSys.h"
+
+namespace quarvel {
+
+bool ClsVedor2::cryptFile(bool encrypting, const XString& inPath, const XString& outPath, ProgressMonitor& monitor,
+                          LogBase& log) {
+    LogContextExitor context(log, "qvEncDecFile");
+    const int id = setting(&Settings::cipherId);
+    StringBuffer method;
+    cryptAlgorithmIdToName(id, method);
+    log.LogBracketed("inputFile", inPath);
+    log.LogBracketed("outputFile", outPath);
+    log.LogDataSb("encryptionMethod", method);
+    const _qvIoParams io(&monitor);
+    if (isEnvelope(id)) {
+        DataBuffer in, out;
+        in.setSecure(true);
+        return in.loadFileX(inPath, log) && cryptEnvelope(encrypting, id, in, out, log) &&
+               FileSys::writeFileDb(outPath, out, log);
+    }
+    if (!canEncrypt(id, log)) return false;
+    auto cipher = createNewCrypt(id);
+    if (!cipher) return fail(log, "Cannot use the current encryption method.");
+    _qvSymSettings settings = cipherSettings();
+    const bool done = codeFile(inPath, outPath, io, log, [&](_qvDataSource& in, _qvOutput& out) {
+        // Pipes and devices tell no size.
+        constexpr uint64_t untilItsEnd = INT64_MAX;
+        return encrypting ? cipher->encryptSourceToOutput(settings, in, untilItsEnd, out, io, log)
+                          : cipher->decryptSourceToOutput(settings, in, untilItsEnd, out, io, log);
+    });
+    if (done) keepFindings(encrypting, settings);
+    return done;
+}
+
+bool ClsVedor2::QvEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
+    MethodFrame frame(*this, "QvEncryptFile");
+    ProgressMonitor monitor(*this, progress);
+    return frame.finish(cryptFile(true, inPath, outPath, monitor, frame.log()));
+}
+
+bool ClsVedor2::QvDecryptFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
+    MethodFrame frame(*this, "QvDecryptFile");
+    ProgressMonitor monitor(*this, progress);
+    return frame.finish(cryptFile(false, inPath, outPath, monitor, frame.log()));
+}
+
+// Piece by piece, so that other threads may feed the source and drain the sink. They use the stream alone: this object
+// stays locked meanwhile.
+bool ClsVedor2::cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* progress, LogBase& log) {
+    if (!stream.beginRun()) return fail(log, "Stream already running.");
+    if (stream.copiesOntoItself()) {
+        stream.endRun();
+        return fail(log, "The source and the sink are the same file.");
+    }
+    // Whoever reads the sink waits for its end, also when memory ran out here.
+    struct SinkEnd {
+        ~SinkEnd() { stream.finishSink(); }
+        ClsStream& stream;
+    } sinkEnd{stream};
+    const int64_t length = std::max<int64_t>(stream.get_Length(), 0);
+    ProgressMonitor monitor(*this, progress, length);
+    const _qvIoParams io(&monitor);
+    stream.initStreamBufs();
+    if (!encrypting) log.LogDataInt64("streamSize", length);
+
+    const int id = setting(&Settings::cipherId);
+    const bool whole = isEnvelope(id);
+    Message message;
+    DataBuffer in, out;
+    (encrypting ? in : out).setSecure(true);
+    int64_t total = 0;
+    bool end = false, done = true;
+    while (done && !end) {
+        const size_t held = in.getSize();
+        done = stream.stream_read(in, false, 0, end, io, log);
+        if (!done) break;
+        const int64_t count = int64_t(in.getSize() - held);
+        total += count;
+        // A decryption needs no more than the announced length: its source may stay open.
+        if (!encrypting && length > 0 && total >= length) end = true;
+        if (monitor.consumeProgress(count, log)) {
+            done = fail(log, "Aborted by the application.");
+        } else if (!whole) {
+            done = (end && total == 0) || cryptPiece(encrypting, message, in.bytes(), end, out, log);
+            in.clear();
+        } else if (end && total > 0) {
+            done = cryptEnvelope(encrypting, id, in, out, log);
+        }
+        done = done && (out.isEmpty() || stream.stream_write(out.getData(), out.getSize(), io, log));
+        out.clear();
+    }
+    // A file is there, and empty, also when nothing was written.
+    XString sinkFile;
+    stream.get_SinkFile(sinkFile);
+    if (done && total == 0 && !sinkFile.isEmpty()) done = stream.stream_write("", 0, io, log);
+    done = stream.finishSink() && done;
+    if (done) monitor.consumeRemaining(log);
+    return done;
+}
+
+bool ClsVedor2::EncryptStream(ClsStream& stream, ProgressEvent* progress) {
+    MethodFrame frame(*this, "EncryptStream");
+    return frame.finish(cryptStream(true, stream, progress, frame.log()));
+}
+
+bool ClsVedor2::DecryptStream(ClsStream& stream, ProgressEvent* progress) {
+    MethodFrame frame(*this, "DecryptStream");
+    return frame.finish(cryptStream(false, stream, progress, frame.log()));
+}
+
+}  // namespace quarvel
