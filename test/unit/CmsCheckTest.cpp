@@ -2,8 +2,9 @@
 
 #include "CmsFixture.h"
 #include "HexBytes.h"
+#include "OpensslTsa.h"
 #include "crypto/hash/Sha2.h"
-#include "pki/x509/SystemCerts.h"
+#include "pki/cms/CmsSigning.h"
 
 using namespace quarvel;
 
@@ -186,21 +187,14 @@ TEST_F(CmsCheck, LetsNothingStandBesideTheDigest) {
 
 TEST_F(CmsCheck, CountsATimeStampForWhatWasStamped) {
     issue("tsa", "-newkey rsa:2048", "-addext extendedKeyUsage=critical,timeStamping");
-    write("tsa.conf",
-          "[tsa]\ndir=.\nserial=./serial\ncrypto_device=builtin\nsigner_digest=sha512\ndefault_policy=1.2.3\n"
-          "digests=sha1,sha256,sha512\naccuracy=secs:1\nordering=yes\ntsa_name=yes\ness_cert_id_chain=no\n"
-          "ess_cert_id_alg=sha256\n");
+    OpensslTsa authority(folder);
     std::string other = text;
     other[4] = '9';
     write("other", other);
     DataBuffer tokens[2];
     for (int i = 0; i < 2; ++i) {
         succeeds(std::string("ts -query -sha256 -no_nonce -cert -data ") + (i ? "other" : "text") + " -out query");
-        ASSERT_TRUE(
-            succeeds("ts -reply -config tsa.conf -section tsa -queryfile query -signer tsa.pem -inkey tsa.key "
-                     "-token_out -out token"))
-            << lastOutput;
-        tokens[i] = bytes("token");
+        ASSERT_TRUE(authority.answer("token", "-token_out", tokens[i]));
     }
     EXPECT_TRUE(check(tokens[0], &text));
     EXPECT_EQ(signers(), "tsa@");
@@ -213,6 +207,43 @@ TEST_F(CmsCheck, CountsATimeStampForWhatWasStamped) {
     const DataBuffer forged = replace(tokens[0], message.signedData()->content.bytes(), foreign.bytes());
     EXPECT_FALSE(check(forged, &other));
     EXPECT_FALSE(check(forged));
+}
+
+TEST_F(CmsCheck, RefusesOneBadTimeStampAmongGoodOnes) {
+    issue("tsa", "-newkey rsa:2048", "-addext extendedKeyUsage=critical,timeStamping");
+    issue("eve");
+    options.timestampClient = makeRef<OpensslTsa>(folder);
+    options.signingAttributes.setFromUtf8(
+        R"({"messageDigest": 1, "timestampToken": {"enabled": true, "tsaUrl": "http://tsa/", "requestTsaCert": true}})");
+    SystemCerts none;
+    DataBuffer der;
+    _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    ASSERT_TRUE(createPkcs7Signature(source, {load("ada"), load("eve")}, none, der, {}, options, {}, log));
+
+    const auto checkBoth = [&](const DataBuffer& signature, bool goodTokens) {
+        options.put_CmsOptions("{}");
+        EXPECT_TRUE(check(signature, &text));
+        EXPECT_EQ(signers(), "ada eve");
+        options.put_CmsOptions(R"({"ValidateTimestampTokens": true})");
+        EXPECT_EQ(check(signature, &text), goodTokens);
+    };
+    checkBoth(der, true);
+    ASSERT_TRUE(message.timestampToken());
+    EXPECT_EQ(message.timestampToken()->getNumSignerCerts(), 1);
+
+    std::vector<DataBuffer> attributes;
+    for (const SignerInfo& signer : message.signedData()->signers) attributes.emplace_back(signer.unsignedAttributes);
+    ASSERT_EQ(attributes.size(), 2u);
+    for (const DataBuffer& set : attributes) {
+        DataBuffer broken(set);
+        broken.getData()[set.getSize() - 5] ^= 1;  // in the token's signature
+        // Behind the tag, which is [1] in the message
+        checkBoth(replace(der, set.bytes().subspan(1), broken.bytes().subspan(1)), false);
+        // A genuine token of another signature
+        const DataBuffer& foreign = &set == &attributes[0] ? attributes[1] : attributes[0];
+        if (foreign.getSize() == set.getSize())
+            checkBoth(replace(der, set.bytes().subspan(1), foreign.bytes().subspan(1)), false);
+    }
 }
 
 TEST_F(CmsCheck, SurvivesDamage) {
