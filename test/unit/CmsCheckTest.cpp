@@ -4,6 +4,7 @@
 #include "HexBytes.h"
 #include "OpensslTsa.h"
 #include "crypto/hash/Sha2.h"
+#include "json/api/JsonObject.h"
 #include "pki/cms/CmsSigning.h"
 
 using namespace quarvel;
@@ -228,6 +229,12 @@ TEST_F(CmsCheck, RefusesOneBadTimeStampAmongGoodOnes) {
         EXPECT_EQ(check(signature, &text), goodTokens);
     };
     checkBoth(der, true);
+    const auto json = log.getLastJsonDataClone();
+    const auto says = [&](const char* member) {
+        return json->boolOf(
+            "pkcs7.verify.signerInfo[1].unauthAttr.\"1.2.840.113549.1.9.16.2.14\"." + std::string(member), log);
+    };
+    EXPECT_TRUE(says("timestampSignatureVerified") && says("tstInfo.messageImprint.digestMatches"));
     ASSERT_TRUE(message.timestampToken());
     EXPECT_EQ(message.timestampToken()->getNumSignerCerts(), 1);
 
