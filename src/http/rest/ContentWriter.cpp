@@ -28,6 +28,7 @@ bool ContentWriter::write(std::span<const uint8_t> bytes) {
 bool ContentWriter::flush() {
     const bool written = m_held.isEmpty() || m_out.writeDb(m_held, m_io, m_log);
     m_held.clear();
+    m_sent |= written;
     return written;
 }
 

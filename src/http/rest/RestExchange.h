@@ -103,14 +103,15 @@ private:
     bool makeStream(RestStream& stream, const RestService& service, RestContent& content, const SocketParams& io,
                     LogBase& log);
     void makeDigest(const RestService& service, RestContent& content) const;
-    Outcome sendHead(RestHead& head, const RestContent& content, const RestService& service, const SocketParams& io,
-                     LogBase& log);
+    bool makeHead(RestHead& head, const RestContent& content, const RestService& service, StringBuffer& out,
+                  const SocketParams& io, LogBase& log);
     bool makeStartLine(const RestHead& head, const RestService& service, StringBuffer& out, LogBase& log) const;
     RestEndpoint destination() const;
     bool setHostHeader(LogBase& log);
+    bool asksToContinue(LogBase& log) const;
     Outcome waitForContinue(const SocketParams& io, LogBase& log);
     bool writeContent(const RestContent& content, ContentWriter& writer, const SocketParams& io, LogBase& log) const;
-    Outcome sendContent(const RestContent& content, const SocketParams& io, LogBase& log);
+    Outcome sendContent(TextView head, const RestContent& content, const SocketParams& io, LogBase& log);
     // Closes the connection, and says whether it was that already.
     Outcome failToSend(TextView reason, const SocketParams& io, LogBase& log);
     bool mayRepeat() const { return endpoint().autoReconnect && !m_connection.wasEnded(); }

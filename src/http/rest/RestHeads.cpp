@@ -86,8 +86,8 @@ bool RestExchange::makeStartLine(const RestHead& head, const RestService& servic
     return out.append(" HTTP/1.1\r\n");
 }
 
-RestExchange::Outcome RestExchange::sendHead(RestHead& head, const RestContent& content, const RestService& service,
-                                             const SocketParams& io, LogBase& log) {
+bool RestExchange::makeHead(RestHead& head, const RestContent& content, const RestService& service, StringBuffer& out,
+                            const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sendReqHeader");
     MimeHeader& header = request.header;
     MimeHeader::SkippedFields skips = rulesOf(content.form).skips;
@@ -126,7 +126,7 @@ RestExchange::Outcome RestExchange::sendHead(RestHead& head, const RestContent& 
         m_sent.change([&](Sent& sent) { sent.header = fields; });
     }
     if (!type.isEmpty()) header.appendMimeField("Content-Type", type, log);
-    if (!isReady) return Outcome::failed;
+    if (!isReady) return false;
 
     if (io.monitor() && (!m_isFull || percentDoneOnSend) && content.form != RestForm::streamInChunks)
         io.monitor()->progressReset(int64_t(startLine.getSize() + fields.getSize() + 2 + head.bodyLength));
@@ -136,15 +136,8 @@ RestExchange::Outcome RestExchange::sendHead(RestHead& head, const RestContent& 
         const std::string all = std::string(startLine.view()) + std::string(content.transcript.view());
         logHttpHeader("httpRequest", all, log);
     }
-    if (debugMode) {
-        m_sent.change([&](Sent& sent) { sent.captured.appendStr(startLine); });
-        return Outcome::done;
-    }
-    const Ref<Socket2> to = connection();
-    if (!to) return (log.LogError("No socket connection object."), Outcome::failed);
-    m_connection.due = RestConnection::Due::answer;
-    return to->sendFewBytes(startLine, idleTimeoutMs, io, log) ? Outcome::done
-                                                               : failToSend("Failed to send request header.", io, log);
+    out.takeSb(startLine);
+    return true;
 }
 
 }  // namespace quarvel

@@ -153,13 +153,17 @@ RestExchange::Outcome RestExchange::sendOnce(TextView verb, TextView path, const
     // The percentages of a full request follow its answer, unless told otherwise.
     const AccountingPause pause(io.monitor(), m_isFull && !percentDoneOnSend);
     m_repeatNumber = rulesOf(content.form).firstRepeat;
-    Outcome outcome = sendHead(head, content, service, io, log);
-    if (outcome != Outcome::done || content.form == RestForm::none) return outcome;
-    ++m_repeatNumber;
-    outcome = waitForContinue(io, log);
-    if (outcome != Outcome::done) return outcome;
-    ++m_repeatNumber;
-    return sendContent(content, io, log);
+    StringBuffer text;
+    if (!makeHead(head, content, service, text, io, log)) return Outcome::failed;
+    if (content.form != RestForm::none && asksToContinue(log)) {
+        Outcome outcome = sendContent(text, {}, io, log);
+        ++m_repeatNumber;
+        if (outcome == Outcome::done) outcome = waitForContinue(io, log);
+        if (outcome != Outcome::done) return outcome;
+        ++m_repeatNumber;
+        text.clear();
+    }
+    return sendContent(text, content, io, log);
 }
 
 // Making bodies
@@ -294,15 +298,17 @@ void RestExchange::makeDigest(const RestService& service, RestContent& content) 
 
 // Sending bodies
 
-RestExchange::Outcome RestExchange::waitForContinue(const SocketParams& io, LogBase& log) {
+bool RestExchange::asksToContinue(LogBase& log) const {
     StringBuffer expected;
-    if (debugMode || !request.header.getMimeFieldUtf8("Expect", expected)) return Outcome::done;
+    if (debugMode || !request.header.getMimeFieldUtf8("Expect", expected)) return false;
     expected.trim();
-    if (!expected.equalsNoCase("100-continue")) {
-        log.LogInfo("Unusual Expect header.");
-        log.LogDataSb("expectHeaderValue", expected);
-        return Outcome::done;
-    }
+    if (expected.equalsNoCase("100-continue")) return true;
+    log.LogInfo("Unusual Expect header.");
+    log.LogDataSb("expectHeaderValue", expected);
+    return false;
+}
+
+RestExchange::Outcome RestExchange::waitForContinue(const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "readExpect100Continue");
     const Outcome outcome = readAnswerHeader(true, io, log);
     if (outcome != Outcome::done) return outcome;
@@ -330,6 +336,7 @@ bool RestExchange::writeContent(const RestContent& content, ContentWriter& write
             if (!writer.write(piece.bytes())) return false;
             continue;
         }
+        if (!writer.flush()) return false;
         const bool inChunks = content.isInChunks();
         StreamPieces pieces(*piece.stream, inChunks ? TextView(piece.compression) : TextView(),
                             inChunks ? StreamPieces::noLimit : piece.streamSize, idleTimeoutMs);
@@ -341,30 +348,31 @@ bool RestExchange::writeContent(const RestContent& content, ContentWriter& write
     return true;
 }
 
-RestExchange::Outcome RestExchange::sendContent(const RestContent& content, const SocketParams& io, LogBase& log) {
-    DataBuffer captured;
-    OutputDataBuffer capture(captured);
-    const Ref<Socket2> to = debugMode ? nullptr : connection();
-    if (!debugMode && (!to || !to->isConnected(log))) {
-        io.setConnectionClosed();
-        return failToSend("Failed to send request header..", io, log);
+// The head goes out together with what fits behind it.
+RestExchange::Outcome RestExchange::sendContent(TextView head, const RestContent& content, const SocketParams& io,
+                                                LogBase& log) {
+    if (debugMode) {
+        DataBuffer captured;
+        OutputDataBuffer capture(captured);
+        ContentWriter writer(head, capture, content.isInChunks(), io, log);
+        const bool written = writeContent(content, writer, io, log) && writer.finish();
+        m_sent.change([&](Sent& sent) { sent.captured.appendDb(captured); });
+        return written ? Outcome::done : Outcome::failed;
     }
-    std::optional<EarlyAnswer> early;
-    if (to) early.emplace(io);
-    ContentWriter writer(to ? to->output() : capture, content.isInChunks(), io, log);
+    const Ref<Socket2> to = connection();
+    if (!to) return (log.LogError("No socket connection object."), Outcome::failed);
+    m_connection.due = RestConnection::Due::answer;
+    EarlyAnswer early(io);
+    ContentWriter writer(head, to->output(), content.isInChunks(), io, log);
     const bool sent = writeContent(content, writer, io, log) && writer.finish();
-    if (!to) {
-        m_sent.change([&](Sent& record) { record.captured.appendDb(captured); });
-        return sent ? Outcome::done : Outcome::failed;
-    }
-    const bool hasAnswer = early->handOver(*to);
+    const bool hasAnswer = early.handOver(*to);
     if (sent) return Outcome::done;
     if (hasAnswer) {
         log.LogInfo("The server has answered before it had the whole request.");
         m_connection.isCutShort = true;
         return Outcome::done;
     }
-    return failToSend("Failed to send the request body.", io, log);
+    return failToSend(writer.hasSent() ? "Failed to send request body." : "Failed to send request header.", io, log);
 }
 
 }  // namespace quarvel
