@@ -87,6 +87,9 @@ test('parameters and header fields are read and changed', () => {
   assert.deepEqual([request.NumHeaderFields, request.GetHeaderField('X-Empty'), request.GetHeaderName(1), request.GetHeaderField('host')], [2, null, 'X-Empty', 'there.test']);
   assert.ok(request.RemoveHeader('authorization') && request.NumHeaderFields === 1 && request.GetHeaderValue(7) === null);
 
+  request.EntireHeader = 'Host: here.test\r\nContent-Type: a/b; c=d\r\nX-Two: 2\r\n\r\n';
+  assert.deepEqual([request.ContentType, request.NumHeaderFields, request.EntireHeader], ['a/b', 1, 'Content-Type: a/b; c=d\r\nX-Two: 2\r\n']);
+  assert.match(request.GenerateRequestText(), /\r\nHost: here\.test\r\nContent-Type: a\/b; c=d\r\nContent-Length: 0\r\nX-Two: 2\r\n\r\n$/);
   request.SetFromUrl('http://x.test/p?a=1&bare&c=+%26');
   assert.deepEqual([request.Path, request.NumParams, request.GetParam('A'), request.GetParamValue(2), request.GetUrlEncodedParams()], ['/p', 3, '1', ' &', 'a=1&bare&c=%20%26']);
   request.AddParam('b are', '2');

@@ -12,7 +12,7 @@ const { BinData, Http, QvDateTime, StringArray } = require('../..');
 const { serve, startServer } = require('./servers');
 
 const client = (port) => Object.assign(new Http(), {
-  AwsEndpoint: 's3.test', S3Ssl: false, ProxyDomain: '127.0.0.1', ProxyPort: port, AwsAccessKey: 'S3RVER', AwsSecretKey: 'S3RVER',
+  AwsEndpoint: 's3.test', S3Ssl: false, ProxyDomain: '127.0.0.1', ProxyPort: port, AwsAccessKey: 'S3RVER', AwsSecretKey: 'S3RVER', VerboseLogging: true,
 });
 
 test('objects are uploaded, listed, downloaded and deleted at S3', async (t) => {

@@ -6,9 +6,9 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { gunzipSync } = require('node:zlib');
-const { createHash } = require('node:crypto');
-const { BinData, Http, HttpRequest, JsonObject, SecureString, StringBuilder } = require('../..');
-const { serve, startServer } = require('./servers');
+const { createHash, verify } = require('node:crypto');
+const { BinData, Http, HttpRequest, JsonObject, PrivateKey, StringBuilder } = require('../..');
+const { certificate, serve, startServer } = require('./servers');
 
 const folder = (t) => {
   const made = fs.mkdtempSync(path.join(os.tmpdir(), 'http-test-'));
@@ -322,6 +322,54 @@ test('header fields, cookies and logins are settings of the object', async (t) =
   assert.equal(fs.statSync(path.join(http.CookieDir, 'localhost.xml')).mode & 0o777, 0o600);
   http.SendCookies = false;
   assert.equal(sent().cookie, undefined);
+});
+
+test('OAuth 1.0a signs requests with an RSA key', async (t) => {
+  const { port } = await serve(t, echo);
+  const http = Object.assign(new Http(), { OAuth1: true, OAuthConsumerKey: 'me', OAuthToken: 't' }), key = new PrivateKey();
+  key.LoadPem(fs.readFileSync(certificate('server.key'), 'utf8'));
+  assert.ok(http.SetOAuthRsaKey(key) && !http.SetOAuthRsaKey(new PrivateKey()) && http.SetOAuthRsaKey(key));
+  const encode = (text) => encodeURIComponent(text).replace(/[!'()*]/g, (c) => `%${c.charCodeAt(0).toString(16).toUpperCase()}`);
+  for (const hash of ['sha1', 'sha256']) {
+    http.OAuthSigMethod = `RSA-${hash.toUpperCase()}`;
+    const heard = read(http.QuickGetStr(`http://127.0.0.1:${port}/a?b=c%20d`));
+    const fields = Object.fromEntries([...heard.headers.authorization.matchAll(/(\w+)="([^"]*)"/g)].map(([, name, value]) => [name, decodeURIComponent(value)]));
+    const { oauth_signature: signature, ...signed } = fields;
+    const params = Object.entries({ ...signed, b: 'c d' }).map((pair) => pair.map(encode).join('=')).sort().join('&');
+    const base = ['GET', `http://127.0.0.1:${port}/a`, params].map(encode).join('&');
+    assert.ok(verify(hash, base, fs.readFileSync(certificate('server.key')), Buffer.from(signature, 'base64')), hash);
+  }
+});
+
+test('settings and the last result answer at once while a task waits for a server', async (t) => {
+  const { port, said } = await serve(t, () => http.createServer((request, response) => {
+    tell(request.url);
+    if (request.url !== '/slow') response.end('quick');
+  }));
+  const http = new Http(), url = `http://127.0.0.1:${port}`;
+  assert.equal(http.QuickGetStr(url), 'quick');
+  const task = http.QuickGetStrAsync(`${url}/slow`), done = new Promise((resolve) => task.Run(resolve));
+  await said(2);
+  for (const name of Object.getOwnPropertyNames(http).filter((one) => !/^(AbortC|PercentDone$|ProgressInfo)/.test(one))) {
+    const value = http[name];
+    try { http[name] = value; } catch { /* read-only */ }
+  }
+  http.SetRequestHeader('X-One', '1');
+  assert.equal(http.QuickGetStr(`${url}/beside`), 'quick');
+  assert.equal(task.Status, 'running');
+  task.Cancel();
+  await done;
+  assert.ok(!task.TaskSuccess);
+
+  // A listener can end a call that waits, too.
+  http.HeartbeatMs = 20;
+  http.AbortCheck = () => true;
+  assert.equal(http.PostJson(`${url}/slow`, '{}'), null);
+  http.AbortCheck = () => false;
+  const heard = [];
+  http.PercentDone = (percent) => void heard.push(percent);
+  assert.ok(http.PutBinary(url, Buffer.alloc(3000000), 'x/y', false, false), http.LastErrorText);
+  assert.ok(heard.length > 3 && heard.at(-1) === 100 && heard.every((percent, i) => !i || percent > heard[i - 1]), heard.join());
 });
 
 test('small helpers for URLs and pages', () => {

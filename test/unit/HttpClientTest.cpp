@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "HttpFixture.h"
 
 using namespace quarvel;
@@ -101,6 +103,39 @@ TEST_F(HttpTest, KeepsConnectionsOpen) {
     // Another login needs another connection only where the first has logged the connection in.
     options.login.setFromUtf8("joe");
     EXPECT_EQ(next(), "200 2");
+}
+
+TEST_F(HttpTest, ServesSeveralThreadsAtOnce) {
+    const NodeServer server(
+        "const server = http.createServer((request, response) => request.on('data', (data) => response.write(data))"
+        ".on('end', () => response.end(request.url)))");
+    client.setMaxConnections(3);  // fewer than ask at once
+    std::atomic<int> wrong{0};
+    const auto ask = [&](int thread) {
+        LogNull quiet;
+        for (int i = 0; i < 50; ++i) {
+            const std::string path = "/" + std::to_string(thread) + "/" + std::to_string(i), posted = "posted" + path;
+            SocketParams io;
+            HttpResult own;
+            DataBuffer answer;
+            _qvHttpRequest request;
+            request.setRequestVerb("POST");
+            request.setPath(path);
+            request.setBodyBytes({reinterpret_cast<const uint8_t*>(posted.data()), posted.size()});
+            if (!client.quickRequest("GET", server.url(path), answer, own, options, settings, io, quiet) ||
+                answer.text() != path)
+                ++wrong;
+            if (!client.fullRequest({StringBuffer("127.0.0.1"), server.port}, request, answer, own, options, settings,
+                                    io, quiet) ||
+                answer.text() != posted + path)
+                ++wrong;
+            if (i % 10 == thread) client.disconnectAll(nullptr, quiet);
+        }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i) threads.emplace_back(ask, i);
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 }  // namespace

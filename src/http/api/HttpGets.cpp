@@ -66,7 +66,7 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
     HttpResult result;
     const bool success = call.get(url, answer, result);
     // What ResumeDownloadBd may go on with is the beginning of the resource, never an error's text.
-    if (result.status() >= 300) answer.clear();
+    if (result.status() >= 400) answer.clear();
     replaceContent(out, answer);
     return call.finish(success);
 }

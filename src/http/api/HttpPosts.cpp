@@ -255,7 +255,9 @@ Ref<ClsHttpResponse> ClsHttp::SynchronousRequest(const XString& domain, int port
     auto response = ClsHttpResponse::createNewCls();
     response->setDomain(host);
     const HttpClient::Target target{std::move(host), port, tls, isIpv6};
+    const uint32_t start = ProgressMonitor::clock();
     const bool success = call.fullRequest(target, *request, response->getBodyDb(), response->getHttpResult());
+    log.LogElapsedMs("totalTime", start);
     return call.finish(success ? std::move(response) : nullptr);
 }
 

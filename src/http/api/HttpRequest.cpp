@@ -68,6 +68,7 @@ void ClsHttpRequest::put_EntireHeader(const XString& header) {
     CritSecExitor lock(this);
     LogNull log;
     m_request.setEntireHeader(header, log);
+    if (!m_request.contentType.isEmpty()) m_request.contentTypeForced = true;
 }
 
 void ClsHttpRequest::get_HttpVerb(XString& out) const {

@@ -102,7 +102,9 @@ bool ClsHttp::Sending::requestTextAsBrowser(XString& answer) {
 
 bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode, HttpClient::Downloaded& out,
                                 HttpResult& result) {
+    const uint32_t start = ProgressMonitor::clock();
     const bool success = m_http.m_client.download(m_url, path, mode, out, result, options, settings, io, m_log);
+    m_log.LogElapsedMs("totalElapsedMs", start);
     m_log.LogDataInt64("ContentLength", int64_t(result.response.contentLength));
     return ended(success && (result.status() < 400 || out.wasWhole));
 }

@@ -168,6 +168,12 @@ bool _qvHttpRequest::hasHeaderField(TextView name) const {
 
 void _qvHttpRequest::setEntireHeader(TextView text, LogBase& log) {
     header.loadMimeHeaderText(text, nullptr, 0, "", log);
+    for (auto name : {"Host", "Content-Type", "Content-Length"}) {
+        StringBuffer value;
+        if (!header.getMimeFieldUtf8(name, value)) continue;
+        setHeaderField(name, value, true, log);
+        header.removeMimeField(name, true);
+    }
 }
 
 void _qvHttpRequest::removeDigestAuthorization() {
