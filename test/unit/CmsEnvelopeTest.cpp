@@ -80,7 +80,7 @@ TEST_F(CmsEnvelope, IsOpenedByOpenssl) {
 TEST_F(CmsEnvelope, OpensWhatOpensslCloses) {
     issue("eve", "-newkey ec -pkeyopt ec_paramgen_curve:P-256");
     for (const char* options :
-         {"-aes256 ada.pem bob.pem", "-aes128 -stream ada.pem", "-des3 -keyid ada.pem",
+         {"-aes256 ada.pem bob.pem", "-aes128 -stream ada.pem", "-des3 -keyid ada.pem bob.pem",
           "-aes192 -recip ada.pem -keyopt rsa_padding_mode:oaep",
           "-aes256 -recip ada.pem -keyopt rsa_padding_mode:oaep -keyopt rsa_oaep_md:sha256 -keyopt rsa_mgf1_md:sha384",
           // Others may be opened with another kind of key or a password.

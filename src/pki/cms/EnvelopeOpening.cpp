@@ -161,13 +161,15 @@ bool Pkcs7::unEnvelope2(TextView serialNumber, TextView issuerCN, const DataBuff
     out.clear();
     if (!m_enveloped) return fail(log, "Cannot unenvelope (2) -- not a PKCS7 EnvelopedData object.");
     LogContextExitor context(log, "unEnvelope2");
-    const RecipientInfo* recipient = findMatchingRecipientInfo(*m_enveloped, serialNumber, issuerCN, log);
-    if (!recipient) {
-        if (m_enveloped->recipients.empty()) return fail(log, "No matching RecipientInfo found.");
-        log.LogInfo("Using the last RecipientInfo by default...");
-        recipient = &m_enveloped->recipients.back();
-    }
-    return openFor(*recipient, *m_enveloped, privateKeyDer, "3", out, log);
+    if (const RecipientInfo* recipient = findMatchingRecipientInfo(*m_enveloped, serialNumber, issuerCN, log))
+        return openFor(*recipient, *m_enveloped, privateKeyDer, "3", out, log);
+    // The certificate may have been renewed, or the message names key identifiers: only a try tells.
+    constexpr ptrdiff_t maxTries = 100;
+    const auto& recipients = m_enveloped->recipients;
+    if (recipients.empty()) return fail(log, "No matching RecipientInfo found.");
+    log.LogInfo("Using the last RecipientInfo by default...");
+    return std::any_of(recipients.rbegin(), recipients.rbegin() + std::min(std::ssize(recipients), maxTries),
+                       [&](auto& each) { return openFor(each, *m_enveloped, privateKeyDer, "3", out, log); });
 }
 
 bool Pkcs7::unEnvelopeEncrypted(SystemCerts& store, DataBuffer& out, DataBuffer& certificateDer, bool& notExportable,

@@ -136,7 +136,8 @@ public:
     const Pkcs7* timestampToken() const { return m_signed ? m_signed->timestampToken.get() : nullptr; }
 
     // Opening enveloped data. The output is replaced.
-    // With a private key that the caller has: for the recipient with that certificate, else for the last one.
+    // With a private key that the caller has: as the recipient with that certificate; when there is none, as whoever it
+    // fits, the last one first.
     bool unEnvelope2(TextView serialNumber, TextView issuerCN, const DataBuffer& privateKeyDer, DataBuffer& out,
                      LogBase& log);
     // With the first key that the store has for one of the recipients; tells whose certificate it was, or that the key
