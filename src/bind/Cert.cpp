@@ -31,7 +31,10 @@ static constexpr Member members[] = {
     method<&ClsCert::LoadBinary>("LoadBinary"),
     method<&ClsCert::LoadFromSmartcard>("LoadFromSmartcard"),
     method<&ClsCert::LoadPem>("LoadPem"),
+    method<&ClsCert::LoadPfxData>("LoadPfxData"),
+    method<&ClsCert::LoadPfxFile>("LoadPfxFile"),
     method<&ClsCert::SetPrivateKey>("SetPrivateKey"),
+    method<&ClsCert::ToPfx>("ToPfx"),
     method<&ClsCert::UseCertVault>("UseCertVault"),
 };
 

@@ -2,6 +2,8 @@
 
 #include "bind/binding.h"
 #include "pki/api/Cert.h"
+#include "pki/api/JavaKeyStore.h"
+#include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 
 namespace quarvel {
@@ -13,7 +15,9 @@ static constexpr Member members[] = {
     method<&ClsPem::GetPrivateKey>("GetPrivateKey"),
     method<&ClsPem::LoadPem>("LoadPem"),
     method<&ClsPem::LoadPemFile>("LoadPemFile", withAsync),
+    method<&ClsPem::ToJks>("ToJks"),
     method<&ClsPem::ToPem>("ToPem"),
+    method<&ClsPem::ToPfx>("ToPfx"),
 };
 
 extern constinit const ClassBinding pemBinding = classBinding<ClsPem>("Pem", members, withEvents | withTaskCaller);

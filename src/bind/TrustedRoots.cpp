@@ -2,6 +2,7 @@
 
 #include "bind/binding.h"
 #include "pki/api/Cert.h"
+#include "pki/api/JavaKeyStore.h"
 
 namespace quarvel {
 
@@ -10,6 +11,7 @@ static constexpr Member members[] = {
         "RejectSelfSignedCerts"),
     property<&ClsTrustedRoots::get_TrustSystemCaRoots, &ClsTrustedRoots::put_TrustSystemCaRoots>("TrustSystemCaRoots"),
     method<&ClsTrustedRoots::AddCert>("AddCert"),
+    method<&ClsTrustedRoots::AddJavaKeyStore>("AddJavaKeyStore"),
     method<&ClsTrustedRoots::LoadPemFile>("LoadPemFile", withAsync),
 };
 

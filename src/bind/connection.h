@@ -47,6 +47,7 @@ inline constexpr Member tlsPeerMembers[] = {
     property<&_clsTls::get_TlsVersion>("TlsVersion"),
     method<&_clsTls::SetSslClientCert>("SetSslClientCert"),
     method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
+    method<&_clsTls::SetSslClientCertPfx>("SetSslClientCertPfx"),
 };
 
 // Single ones, for the tables of the classes that have them

@@ -108,4 +108,12 @@ void FileReplacement::discard() {
     if (!m_temporary.empty()) platform::removeFile(Path::exactly(std::exchange(m_temporary, {})));
 }
 
+bool writeSecretFile(TextView path, std::span<const uint8_t> bytes, LogBase& log) {
+    FileReplacement file;
+    const bool isNew = !FileSys::fileExists(path, nullptr, log);
+    if (!file.begin(path, log)) return false;
+    if (isNew) file.handle().file().setPermissions(0600);
+    return file.handle().writeBytes(bytes.data(), bytes.size(), log) && file.commit(log);
+}
+
 }  // namespace quarvel

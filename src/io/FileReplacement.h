@@ -50,4 +50,7 @@ private:
     bool m_inPlace = false;
 };
 
+// A whole file at once, with keys in it: a new one is for its owner alone.
+bool writeSecretFile(TextView path, std::span<const uint8_t> bytes, LogBase& log);
+
 }  // namespace quarvel

@@ -48,6 +48,13 @@ test('a client trusts a good certificate for the right host, and shows its own',
   ok(known, known.Connect('localhost', port, true, 5000));
   ok(known, known.SendString('c\n'));
   assert.match(known.ReceiveUntilMatch('\n'), /^Test Client: c\n$/);
+
+  const pfx = certificate('../keystores/nss.p12'), fromPfx = made();
+  assert.ok(!fromPfx.SetSslClientCertPfx(pfx, 'wrong'));
+  ok(fromPfx, fromPfx.SetSslClientCertPfx(pfx, 'A password of more than 32 characters'));
+  ok(fromPfx, fromPfx.Connect('localhost', port, true, 5000));
+  ok(fromPfx, fromPfx.SendString('d\n'));
+  assert.equal(fromPfx.ReceiveUntilMatch('\n'), 'localhost: d\n');
 });
 
 test('a certificate for another host is refused, directly, later and through a proxy', async (t) => {

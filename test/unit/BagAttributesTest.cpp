@@ -3,7 +3,6 @@
 #include "core/Logger.h"
 #include "crypto/asn1/Asn1.h"
 #include "crypto/pk/BagAttributes.h"
-#include "xml/api/Xml.h"
 
 using namespace quarvel;
 
@@ -61,12 +60,8 @@ TEST(BagAttributes, ComeBackFromABag) {
     bag->appendPart(Asn1::newOid("1.2.840.113549.1.12.10.1.3"));
     bag->appendPart(Asn1::newNull());
     bag->appendPart(std::move(attributes));
-    StringBuffer xml;
-    bag->toXml(xml);
-    auto document = ClsXml::createNewCls();
-    ASSERT_TRUE(document->loadXmlSb(xml, false, log));
 
-    back.getSafeBagAttributes(*document, false, log);
+    back.getSafeBagAttributes(*bag, false, log);
     EXPECT_EQ(back.friendlyName.view(), "Schl\u00fcssel");
     EXPECT_EQ(back.cspName.view(), "Strong Provider");
     EXPECT_TRUE(back.getByName("LocalKeyId", text, log));

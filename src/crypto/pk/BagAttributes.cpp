@@ -315,19 +315,18 @@ private:
 
 }  // namespace
 
-void SafeBagAttributes::getSafeBagAttributes(ClsXml& safeBag, bool isCertificate, LogBase& log) {
+void SafeBagAttributes::getSafeBagAttributes(const Asn1& safeBag, bool isCertificate, LogBase& log) {
     LogContextExitor context(log, "getSafeBagAttributes");
     clear();
-    const auto set = safeBag.getChildUtf8(2);
-    const auto asn = set ? xml_to_asn(*set, log) : nullptr;
+    const Asn1* attributes = safeBag.getAsnPart(2);
     BagReader reader(*this, isCertificate, log);
-    for (int k = 0; asn && k < asn->numAsnParts(); ++k) {
+    for (int k = 0; attributes && k < attributes->numAsnParts(); ++k) {
         if (log.isVerbose()) {
             StringBuffer xml;
-            asn->getAsnPart(k)->toXml(xml);
+            attributes->getAsnPart(k)->toXml(xml);
             log.LogDataSb("safeBagAttrXml", xml);
         }
-        if (!reader.read(*asn->getAsnPart(k))) return;
+        if (!reader.read(*attributes->getAsnPart(k))) return;
     }
 }
 

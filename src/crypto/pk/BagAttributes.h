@@ -9,7 +9,6 @@
 namespace quarvel {
 
 class Asn1;
-class ClsXml;
 class LogBase;
 class XString;
 
@@ -37,7 +36,7 @@ public:
     bool setBagAttributes(TextView pemText, LogBase& log);
 
     // From the SafeBag of a PKCS#12 file, and what a new bag holds: its attributes, appended to a SET.
-    void getSafeBagAttributes(ClsXml& safeBag, bool isCertificate, LogBase& log);
+    void getSafeBagAttributes(const Asn1& safeBag, bool isCertificate, LogBase& log);
     void addSafeBagAttrsToAsn(Asn1& set, LogBase& log) const;
 
     // By the names that `Pfx` knows them by ("friendlyName", "localKeyId", "enhancedKeyUsage" …).

@@ -213,12 +213,20 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
     return fail(log, "Password may be incorrect.");
 }
 
+// BER may have it in pieces, also under a tag of its own.
+bool joinPieces(const Asn1& octets, DataBuffer& out) {
+    if (!octets.isConstructed()) return octets.getAsnContent(out);
+    for (int i = 0; i < octets.numAsnParts(); ++i)
+        if (!octets.getAsnPart(i)->isOctetString() || !octets.getAsnPart(i)->getAsnContent(out)) return false;
+    return true;
+}
+
 // What to decrypt, and by which algorithm. The content of a CMS message has its type in front.
 bool findSealed(const Asn1& root, Sealed& out, StringBuffer& algorithmOid) {
     const int at = root.getAsnPart(0)->isOid() ? 1 : 0;
     out.algorithm = sequenceAt(root, at);
     const Asn1* data = root.getAsnPart(at + 1);
-    return out.algorithm && oidAt(*out.algorithm, 0, algorithmOid) && data && data->getAsnContent(out.data);
+    return out.algorithm && oidAt(*out.algorithm, 0, algorithmOid) && data && joinPieces(*data, out.data);
 }
 
 bool open(const Asn1& root, TextView password, DataBuffer& out, Pkcs8Protection& protection, LogBase& log) {
@@ -283,6 +291,14 @@ Asn1::Node keyDerivationAsn(const Pbes2Parameters& parameters) {
     values->appendPart(Asn1::newInteger(parameters.rounds));
     if (parameters.how.cipherId == CipherId::rc2)
         values->appendPart(Asn1::newInteger(uint32_t(parameters.how.keyBits / 8)));
+    // Without a name it is SHA-1.
+    const auto prf = std::ranges::find_if(prfs, [&](auto& row) { return parameters.prfHash.equals(row.hashName); });
+    if (prf != std::begin(prfs) && prf != std::end(prfs)) {
+        auto algorithm = Asn1::newSequence();
+        algorithm->appendPart(Asn1::newOid(prf->oid));
+        algorithm->appendPart(Asn1::newNull());
+        values->appendPart(std::move(algorithm));
+    }
     auto function = Asn1::newSequence();
     function->appendPart(Asn1::newOid(pbkdf2Oid));
     function->appendPart(std::move(values));
@@ -318,6 +334,16 @@ Asn1::Node cipherAsn(const Pbes2Parameters& parameters) {
 
 }  // namespace
 
+Asn1::Node pbes2AlgorithmAsn(const Pbes2Parameters& parameters) {
+    auto values = Asn1::newSequence();
+    values->appendPart(keyDerivationAsn(parameters));
+    values->appendPart(cipherAsn(parameters));
+    auto algorithm = Asn1::newSequence();
+    algorithm->appendPart(Asn1::newOid(pbes2Oid));
+    algorithm->appendPart(std::move(values));
+    return algorithm;
+}
+
 bool encapsulatePbes2(const DataBuffer& pkcs8, TextView password, DataBuffer& out, const Pbes2Parameters& parameters,
                       LogBase& log) {
     LogContextExitor context(log, "encapsulatePbes2");
@@ -328,17 +354,11 @@ bool encapsulatePbes2(const DataBuffer& pkcs8, TextView password, DataBuffer& ou
         log.LogDataUint32("iterationCount", parameters.rounds);
     }
     DataBuffer encrypted, der;
-    bool ok = Pbes2Encrypt(pkcs8, encrypted, password, "sha1", how.cipherId, how.keyBits, parameters.rc2EffectiveBits,
-                           parameters.salt, int(parameters.rounds), parameters.iv, log);
+    bool ok = Pbes2Encrypt(pkcs8, encrypted, password, parameters.prfHash, how.cipherId, how.keyBits,
+                           parameters.rc2EffectiveBits, parameters.salt, int(parameters.rounds), parameters.iv, log);
     if (ok) {
-        auto values = Asn1::newSequence();
-        values->appendPart(keyDerivationAsn(parameters));
-        values->appendPart(cipherAsn(parameters));
-        auto algorithm = Asn1::newSequence();
-        algorithm->appendPart(Asn1::newOid(pbes2Oid));
-        algorithm->appendPart(std::move(values));
         auto root = Asn1::newSequence();
-        root->appendPart(std::move(algorithm));
+        root->appendPart(pbes2AlgorithmAsn(parameters));
         root->appendPart(Asn1::newOctetString(encrypted.bytes()));
         ok = root->EncodeToDer(der, log);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "crypto/asn1/Asn1.h"
 #include "crypto/pk/KeyHolder.h"
 
 namespace quarvel {
@@ -33,7 +34,9 @@ struct Pbes2Parameters {
     int rc2EffectiveBits = 0;
     uint32_t rounds = 2048;
     DataBuffer iv, salt;
+    StringBuffer prfHash = "sha1";
 };
+Asn1::Node pbes2AlgorithmAsn(const Pbes2Parameters& parameters);  // its AlgorithmIdentifier
 bool encapsulatePbes2(const DataBuffer& pkcs8, TextView password, DataBuffer& out, const Pbes2Parameters& parameters,
                       LogBase& log);
 

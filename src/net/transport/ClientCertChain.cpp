@@ -1,5 +1,6 @@
 #include "net/transport/ClientCertChain.h"
 
+#include "crypto/Secrets.h"
 #include "pki/x509/CertMgr.h"
 
 namespace quarvel {
@@ -21,6 +22,15 @@ Ref<const SharedCertChain> buildSslClientCertChainPem(TextView textOrPath, TextV
     const Ref<CertMgr> vault = makeRef<CertMgr>();
     Ref<Certificate> own;
     if (!vault->importPemFile(textOrPath, password, &own, log) || !store.addCertVault(*vault, log)) return nullptr;
+    return buildSslClientCertChain(own, store, log);
+}
+
+Ref<const SharedCertChain> buildSslClientCertChainPfx(const XString& path, TextView password, SystemCerts& store,
+                                                      LogBase& log) {
+    LogContextExitor context(log, "buildSslClientCertChainPfx");
+    SecretBytes pfx;
+    Ref<Certificate> own;
+    if (!pfx.loadFileX(path, log) || !store.addPfxSource(pfx, password, &own, log)) return nullptr;
     return buildSslClientCertChain(own, store, log);
 }
 

@@ -11,5 +11,8 @@ Ref<const SharedCertChain> buildSslClientCertChain(Ref<Certificate> certificate,
 // From a PEM text, or the path of a file
 Ref<const SharedCertChain> buildSslClientCertChainPem(TextView textOrPath, TextView password, SystemCerts& store,
                                                       LogBase& log);
+// From a PKCS#12 file
+Ref<const SharedCertChain> buildSslClientCertChainPfx(const XString& path, TextView password, SystemCerts& store,
+                                                      LogBase& log);
 
 }  // namespace quarvel

@@ -1,7 +1,9 @@
 #include "pki/api/Cert.h"
 
 #include "core/MethodFrame.h"
+#include "crypto/Secrets.h"
 #include "pki/api/CertChain.h"
+#include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
 #include "pki/x509/CertificateFile.h"
@@ -224,8 +226,7 @@ bool ClsCert::load(const DataBuffer& bytes, LogBase& log) {
     CertificateFile file;
     if (!file.load(bytes, nullptr, log)) return false;
     if (file.certificates.empty()) return fail(log, "There is no certificate.");
-    for (size_t i = 1; i < file.certificates.size(); ++i)
-        getSystemCerts()->addCertificate(file.certificates[i], log);
+    for (size_t i = 1; i < file.certificates.size(); ++i) getSystemCerts()->addCertificate(file.certificates[i], log);
     return injectCert(file.certificates.front(), log);
 }
 
@@ -239,6 +240,32 @@ bool ClsCert::LoadPem(const XString& text) {
 bool ClsCert::LoadBinary(const DataBuffer& bytes) {
     MethodFrame frame(*this, "LoadBinary");
     return frame.finish(load(bytes, frame.log()));
+}
+
+bool ClsCert::loadPfx(const DataBuffer& pfx, TextView password, LogBase& log) {
+    m_certificate.change([](auto& held) { held = nullptr; });
+    Ref<Certificate> primary;
+    if (!getSystemCerts()->addPfxSource(pfx, password, &primary, log)) return false;
+    return primary ? injectCert(std::move(primary), log) : fail(log, "There is no certificate.");
+}
+
+bool ClsCert::LoadPfxData(const DataBuffer& pfx, const XString& password) {
+    MethodFrame frame(*this, "LoadPfxData");
+    return frame.finish(loadPfx(pfx, password, frame.log()));
+}
+
+bool ClsCert::LoadPfxFile(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "LoadPfxFile");
+    SecretBytes pfx;
+    return frame.finish(pfx.loadFileX(path, frame.log()) && loadPfx(pfx, password, frame.log()));
+}
+
+bool ClsCert::ToPfx(const XString& password, bool includeChain, DataBuffer& out) {
+    MethodFrame frame(*this, "ToPfx");
+    const auto pfx = ClsPfx::createNewCls();
+    out.clear();
+    return frame.finish(pfx->addCert(*this, includeChain, false, frame.log()) &&
+                        pfx->pfxToDb(password, out, frame.log()));
 }
 
 bool ClsCert::ExportCertDer(DataBuffer& out) {

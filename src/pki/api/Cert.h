@@ -60,6 +60,9 @@ public:
 
     bool LoadPem(const XString& text);
     bool LoadBinary(const DataBuffer& bytes);
+    // The certificate that has a private key there
+    bool LoadPfxData(const DataBuffer& pfx, const XString& password);
+    bool LoadPfxFile(const XString& path, const XString& password);
     bool ExportCertDer(DataBuffer& out);
     bool GetEncoded(XString& out);
     Ref<ClsPrivateKey> ExportPrivateKey();
@@ -69,11 +72,13 @@ public:
     bool HasKeyContainer();
     Ref<ClsCertChain> GetCertChain();
     bool UseCertVault(ClsXmlCertVault& vault);
+    bool ToPfx(const XString& password, bool includeChain, DataBuffer& out);
     bool LoadFromSmartcard(const XString& provider);
     int CheckSmartCardPin();  // 1 right, 0 wrong, -1 unknown
 
 private:
     bool load(const DataBuffer& bytes, LogBase& log);
+    bool loadPfx(const DataBuffer& pfx, TextView password, LogBase& log);
     Ref<Certificate> certificateOrFail(LogBase& log) const;
     template <class Read>
     void readText(XString& out, Read read) const;

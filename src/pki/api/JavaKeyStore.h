@@ -1,14 +1,13 @@
 #pragma once
 
 #include "core/ClsBase.h"
+#include "pki/api/CertChain.h"
 #include "pki/keystores/JavaKeyFile.h"
-#include "pki/x509/SystemCerts.h"
 
 namespace quarvel {
 
 class ClsBinData;
 class ClsCert;
-class ClsCertChain;
 class ClsJsonObject;
 class ClsPem;
 class ClsPfx;
@@ -75,6 +74,22 @@ public:
     bool UseCertVault(ClsXmlCertVault& vault);
 
 private:
+    bool load(const DataBuffer& file, const XString& password, LogBase& log);
+    // Without an alias the certificate gives one.
+    bool addJksPrivateKey(const Ref<Certificate>& certificate, Ref<SystemCerts> store, const XString& alias,
+                          const XString& password, LogBase& log);
+    bool addKeyEntry(const _qvPublicKey& key, const ClsCertChain::List& chain, const XString& alias,
+                     const XString& password, LogBase& log);
+    bool addSecretKey(TextView encodedKey, TextView encoding, TextView algorithm, const XString& alias,
+                      const XString& password, LogBase& log);
+    void addTrustedBySubject(Ref<Certificate> certificate, LogBase& log);  // under its name in lower case
+    bool addPemCerts(ClsPem& pem, const XString& alias, LogBase& log);
+    bool addJwk(ClsJsonObject& jwk, int index, const XString& password, LogBase& log);
+    template <class Visit>
+    bool forEachKey(const XString& password, LogBase& log, Visit visit);
+    template <class Change>
+    bool changeEntry(int entryType, int index, LogBase& log, Change change);
+
     JavaKeyFile m_file;
     std::atomic<bool> m_requireCompleteChain{true};
     std::atomic<bool> m_verifyKeyedDigest{true};

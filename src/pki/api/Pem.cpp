@@ -4,6 +4,8 @@
 #include "crypto/Secrets.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
+#include "pki/api/JavaKeyStore.h"
+#include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/x509/CertificateFile.h"
 
@@ -141,9 +143,23 @@ Ref<ClsPrivateKey> ClsPem::GetPrivateKey(int index) {
     return getClsPrivateKey(index, frame.log());
 }
 
+Ref<ClsJavaKeyStore> ClsPem::ToJks(const XString& alias, const XString& password) {
+    MethodFrame frame(*this, "ToJks");
+    auto keyStore = ClsJavaKeyStore::createNewCls();
+    keyStore->put_RequireCompleteChain(false);
+    const bool ok = frame.finish(keyStore->addClsPem(*this, alias, password, frame.log()));
+    return ok ? keyStore : nullptr;
+}
+
 bool ClsPem::ToPem(XString& out) {
     MethodFrame frame(*this, "ToPem");
     return frame.finish(toPem(out, frame.log()));
+}
+
+Ref<ClsPfx> ClsPem::ToPfx() {
+    MethodFrame frame(*this, "ToPfx");
+    auto pfx = ClsPfx::createNewCls();
+    return frame.finish(pfx->loadClsPem(*this, frame.log())) ? pfx : nullptr;
 }
 
 }  // namespace quarvel

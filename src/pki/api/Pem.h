@@ -8,6 +8,8 @@ namespace quarvel {
 
 class ClsCert;
 class ClsCertChain;
+class ClsJavaKeyStore;
+class ClsPfx;
 class ClsPrivateKey;
 
 // The private keys and certificates of a PEM text, each in the order in which they stand there.
@@ -38,7 +40,9 @@ public:
     bool LoadPemFile(const XString& path, const XString& password);
     Ref<ClsCert> GetCert(int index);
     Ref<ClsPrivateKey> GetPrivateKey(int index);
+    Ref<ClsJavaKeyStore> ToJks(const XString& alias, const XString& password);
     bool ToPem(XString& out);
+    Ref<ClsPfx> ToPfx();
 
 private:
     const UnshroudedKey2* keyAt(int index, LogBase& log) const;

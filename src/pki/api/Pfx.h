@@ -22,7 +22,7 @@ public:
     size_t getHeapSize() const override { return getStoreHeapSize(); }
 
     // For other classes
-    bool loadPfx(const DataBuffer& pfx, const XString& password, LogBase& log);
+    bool loadPfx(const DataBuffer& pfx, TextView password, LogBase& log);
     bool loadClsPem(ClsPem& pem, LogBase& log);
     bool pfxToDb(const XString& password, DataBuffer& out, LogBase& log) const;
     // The certificate must have its private key.
@@ -31,8 +31,7 @@ public:
     bool addTrustedCert(Ref<Certificate> certificate, LogBase& log);  // without a key
     Ref<ClsCert> getCert(int index, LogBase& log);
     Ref<ClsPrivateKey> pfxGetPrivateKey(int index, LogBase& log) const;
-    Pkcs12::Certs certificates() const;    // each with its private key where that is here
-    void getPassword(XString& out) const;  // of the last load
+    Pkcs12::Certs certificates() const;  // each with its private key where that is here
 
     // From here on: what JavaScript sees.
     void get_AlgorithmId(XString& out) const;
@@ -69,12 +68,16 @@ public:
     bool UseCertVault(ClsXmlCertVault& vault);
 
 private:
+    struct PemOptions;
+
     bool addWithChain(std::unique_ptr<UnshroudedKey2> key, const Pkcs12::Certs& chain, LogBase& log);
     void shareCerts(LogBase& log);
+    bool toPem(const PemOptions& options, XString& out, LogBase& log) const;
+    bool writePemKeys(const PemOptions& options, StringBuffer& out, LogBase& log) const;
+    void writePemCerts(const PemOptions& options, StringBuffer& out, LogBase& log) const;
 
     Pkcs12 m_content;
-    Guarded<Pkcs12Algorithms> m_algorithms;
-    Guarded<XBurnAfterUsing> m_password;
+    Guarded<Pkcs12Algorithms> m_algorithms;  // as the last file had them, and as the next one will
 };
 
 }  // namespace quarvel

@@ -2,6 +2,7 @@
 
 #include "core/MethodFrame.h"
 #include "pki/api/Cert.h"
+#include "pki/api/JavaKeyStore.h"
 #include "pki/x509/CertificateFile.h"
 #include "pki/x509/TrustedRootList.h"
 
@@ -23,6 +24,21 @@ bool ClsTrustedRoots::AddCert(ClsCert& cert) {
     auto certificate = cert.getCertPtr();
     if (!certificate) return frame.finish(fail(frame.log(), "No certificate has been loaded."));
     addTrustedRoot(std::move(certificate), frame.log());
+    return frame.finish(true);
+}
+
+bool ClsTrustedRoots::AddJavaKeyStore(ClsJavaKeyStore& keyStore) {
+    MethodFrame frame(*this, "AddJavaKeyStore");
+    const int count = keyStore.get_NumTrustedCerts();
+    frame.log().LogDataLong("numTrustedCerts", count);
+    if (count == 0) return frame.finish(fail(frame.log(), "There is no trusted certificate."));
+    std::vector<Ref<Certificate>> certificates;
+    for (int i = 0; i < count; ++i) {
+        const auto cert = keyStore.getClsTrustedCert(i, frame.log());
+        if (!cert) return frame.finish(false);
+        certificates.push_back(cert->getCertPtr());
+    }
+    for (auto& certificate : certificates) addTrustedRoot(std::move(certificate), frame.log());
     return frame.finish(true);
 }
 

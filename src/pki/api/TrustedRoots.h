@@ -5,6 +5,7 @@
 namespace quarvel {
 
 class ClsCert;
+class ClsJavaKeyStore;
 
 // The root certificates that this process trusts beside the system's. All objects share them, and a change acts at
 // once.
@@ -18,7 +19,9 @@ public:
     void put_TrustSystemCaRoots(bool trust);
 
     bool AddCert(ClsCert& cert);
-    bool LoadPemFile(const XString& path);  // every certificate of the file, or none
+    // Every certificate of these, or none
+    bool AddJavaKeyStore(ClsJavaKeyStore& keyStore);  // its trusted ones
+    bool LoadPemFile(const XString& path);
 };
 
 }  // namespace quarvel

@@ -1,7 +1,7 @@
 #include "pki/api/XmlCertVault.h"
 
 #include "core/MethodFrame.h"
-#include "pki/x509/SystemCerts.h"
+#include "pki/api/Pfx.h"
 
 namespace quarvel {
 
@@ -21,6 +21,14 @@ void ClsXmlCertVault::put_MasterPassword(const XString& password) {
 bool ClsXmlCertVault::AddPemFile(const XString& path, const XString& password) {
     MethodFrame frame(*this, "AddPemFile");
     return frame.finish(m_vault->importPemFile(path, password, nullptr, frame.log()));
+}
+
+bool ClsXmlCertVault::AddPfx(ClsPfx& pfx) {
+    MethodFrame frame(*this, "AddPfx");
+    const auto certificates = pfx.certificates();
+    if (certificates.empty()) return frame.finish(fail(frame.log(), "There is no certificate."));
+    for (const auto& certificate : certificates) m_vault->addCertificate(certificate, frame.log());
+    return frame.finish(true);
 }
 
 bool ClsXmlCertVault::LoadXmlFile(const XString& path) {

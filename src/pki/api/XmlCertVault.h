@@ -6,6 +6,8 @@
 
 namespace quarvel {
 
+class ClsPfx;
+
 // Certificates and their private keys in one file, the keys under a master password.
 class ClsXmlCertVault final : public ClsBase {
 public:
@@ -16,6 +18,7 @@ public:
     void get_MasterPassword(XString& out) const;
     void put_MasterPassword(const XString& password);
 
+    bool AddPfx(ClsPfx& pfx);
     bool AddPemFile(const XString& path, const XString& password);
     bool LoadXmlFile(const XString& path);  // joins what is there
     bool SaveXmlFile(const XString& path);

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "core/ByteReader.h"
+#include "core/ByteWriter.h"
 #include "core/XString.h"
 #include "crypto/Secrets.h"
 #include "pki/x509/Certificate.h"
@@ -13,6 +15,7 @@ namespace quarvel {
 // A certificate of a key store: read when it is asked for, since trust stores have many that nobody looks at.
 class JksCert {
 public:
+    JksCert() = default;
     explicit JksCert(std::span<const uint8_t> der) { m_der.append(der); }
     explicit JksCert(Ref<Certificate> certificate) : m_certificate(std::move(certificate)) {}
 
@@ -23,9 +26,11 @@ private:
     mutable Ref<Certificate> m_certificate;
 };
 
+// Entries are made now, by a program, or read from a file. Those that read and write stand behind the common part of an
+// entry in the file.
 struct JksEntry {
     JksEntry() = default;
-    explicit JksEntry(TextView name);  // made now
+    explicit JksEntry(TextView name);
 
     StringBuffer alias;
     int64_t createdMs = 0;  // since 1970
@@ -43,13 +48,18 @@ struct JksPrivateKey : JksEntry {
 
     // Under another password. A failure changes nothing.
     bool reKey(TextView oldPassword, TextView newPassword, LogBase& log);
+    bool read(ByteReader& in, uint32_t version, LogBase& log);
+    bool write(ByteWriter& out, uint32_t version, LogBase& log) const;
 };
 
 struct JksTrustedCert : JksEntry {
+    JksTrustedCert() = default;
     JksTrustedCert(TextView name, Ref<Certificate> trusted) : JksEntry(name), certificate(std::move(trusted)) {}
-    explicit JksTrustedCert(JksCert trusted) : certificate(std::move(trusted)) {}
     JksCert certificate;
     StringBuffer certType = "X.509";
+
+    bool read(ByteReader& in, uint32_t version, LogBase& log);
+    bool write(ByteWriter& out, uint32_t version, LogBase& log) const;
 };
 
 // A secret key, sealed under a password as Java seals objects.
@@ -61,6 +71,8 @@ struct JksSecretKey : JksEntry {
 
     bool sealKey(const DataBuffer& key, TextView algorithm, TextView password, LogBase& log);
     bool unsealKey(TextView password, DataBuffer& key, StringBuffer& algorithm, LogBase& log) const;
+    bool read(ByteReader& in, LogBase& log);
+    bool write(ByteWriter& out, uint32_t version, LogBase& log) const;
 };
 
 struct JavaKeyFile {

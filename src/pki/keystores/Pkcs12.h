@@ -2,13 +2,14 @@
 
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "crypto/pk/UnshroudedKey.h"
 #include "pki/x509/CertificateIndex.h"
 
 namespace quarvel {
 
-class CertMgr;
+class PbeEncryption;
 
 // How the keys and certificates of a PKCS#12 file are encrypted, by the names that `Pfx` has for it.
 struct Pkcs12Algorithms {
@@ -45,12 +46,11 @@ public:
     Ref<Certificate> getCert(int index) const;  // none outside
     const UnshroudedKey2* keyAt(int index) const;
     Ref<Certificate> findCertByLocalKeyId(std::span<const uint8_t> id) const;
-    // The first certificate with a private key, which the vault may have; else the first one.
-    Ref<Certificate> getPrimaryCert(const CertMgr* vault, LogBase& log) const;
+    Ref<Certificate> getPrimaryCert(LogBase& log) const;  // the first with a private key, else the first one
 
     void clearAll();
     // The same key or certificate, byte for byte, is not added twice.
-    void addKeyIfNew(std::unique_ptr<UnshroudedKey2> key, LogBase& log);
+    void addKeyIfNew(std::unique_ptr<UnshroudedKey2> key);
     void addCertIfNew(Ref<Certificate> certificate, LogBase& log);
     // A key with its certificate, which comes first, and the issuers of that. The certificate takes the key.
     bool addKeyWithChain(std::unique_ptr<UnshroudedKey2> key, const Certs& chain, LogBase& log);
@@ -63,12 +63,16 @@ private:
     friend class Pkcs12Reader;
 
     void appendCert(Ref<Certificate> certificate);
+    void appendKey(std::unique_ptr<UnshroudedKey2> key);
     void giveKeysToCerts(LogBase& log);
+    bool writeCertSafeContents(bool reversed, DataBuffer& out, LogBase& log) const;
+    bool writePrivateKeySafeContents(TextView password, DataBuffer& out, const PbeEncryption& how, LogBase& log) const;
+    bool writeAuthenticatedSafe(TextView password, DataBuffer& out, const PbeEncryption& how, LogBase& log) const;
 
     Certs m_certs;
     Keys m_keys;
     std::unordered_map<std::string_view, Ref<Certificate>> m_certsByDer;  // the views are of the certificates' bytes
-    std::unordered_map<std::string, size_t> m_keysByValue;                // by public key, as text
+    std::unordered_set<std::string> m_knownKeys;                          // by their public halves, as text
     Pkcs12Algorithms m_algorithms;
 };
 

@@ -81,9 +81,7 @@ void _clsTls::put_SslAllowedCiphers(const XString& ciphers) {
     });
 }
 
-void _clsTls::get_SslProtocol(XString& out) const {
-    out.setFromUtf8(tlsVersionRange(get(&Tls::protocol)).setting);
-}
+void _clsTls::get_SslProtocol(XString& out) const { out.setFromUtf8(tlsVersionRange(get(&Tls::protocol)).setting); }
 
 void _clsTls::put_SslProtocol(const XString& protocol) { set(&Tls::protocol, tlsVersionCode(protocol)); }
 
@@ -123,6 +121,11 @@ bool _clsTls::SetSslClientCert(ClsCert& certificate) {
 bool _clsTls::SetSslClientCertPem(const XString& pem, const XString& password) {
     MethodFrame frame(*this, "SetSslClientCertPem");
     return frame.finish(setClientChain(buildSslClientCertChainPem(pem, password, *getSystemCerts(), frame.log())));
+}
+
+bool _clsTls::SetSslClientCertPfx(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "SetSslClientCertPfx");
+    return frame.finish(setClientChain(buildSslClientCertChainPfx(path, password, *getSystemCerts(), frame.log())));
 }
 
 ConnectionSettings _clsTls::settings() const {

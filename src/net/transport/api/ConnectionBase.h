@@ -136,6 +136,7 @@ public:
     // What this side presents where a server asks for it
     bool SetSslClientCert(ClsCert& certificate);
     bool SetSslClientCertPem(const XString& pem, const XString& password);
+    bool SetSslClientCertPfx(const XString& path, const XString& password);
 
     ConnectionSettings settings() const override;
     void takeFindings(const SocketParams& io);
