@@ -43,8 +43,7 @@ void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, String
 
 }  // namespace
 
-bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
-                                         LogBase& log) const {
+bool _qvEmailAddress::emitOneAsMimeField(StringBuffer& out, const Form& form, LogBase& log) const {
     if (displayName.isEmpty()) {
         appendOnOneLine(address.view(), out);
         return true;
@@ -53,14 +52,14 @@ bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool enc
     // As it came; in quotes nobody would decode it, nor where other text touches it.
     size_t words = ContentCoding::encodedWordsAtStart(name.view());
     bool inWords = words != 0 && words == name.getSize();
-    if (!inWords && encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
+    if (!inWords && form.encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
     bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
-    if (!plain && encodeNames) {
-        appendEncodedName(name, codePage ? codePage : codepage::utf8, useQ, out);
+    if (!plain && form.encodeNames) {
+        appendEncodedName(name, form.codePage ? form.codePage : codepage::utf8, form.useQ, out);
     } else if (inWords) {
         name.replaceAllOccurrences("?==?", "?= =?");
         appendOnOneLine(name.view(), out);
-    } else if (plain && quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
+    } else if (plain && form.quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
         appendQuoted(name.view(), out);
     } else {
         appendOnOneLine(name.view(), out);
@@ -73,8 +72,7 @@ bool _qvEmailAddress::emitOneAsMimeField(int codePage, bool quoteNames, bool enc
     return true;
 }
 
-void _qvEmailAddress::emitAsMimeField(const List& list, int codePage, bool quoteNames, bool encodeNames, bool useQ,
-                                      StringBuffer& out, LogBase& log) {
+void _qvEmailAddress::emitAsMimeField(const List& list, StringBuffer& out, const Form& form, LogBase& log) {
     LogContextExitor context(log, "emitAsMimeField");
     constexpr size_t longestLine = 68;
     size_t column = 0;
@@ -82,7 +80,7 @@ void _qvEmailAddress::emitAsMimeField(const List& list, int codePage, bool quote
     bool isFirst = true;
     for (auto& item : list) {
         text.weakClear();
-        item->emitOneAsMimeField(codePage, quoteNames, encodeNames, useQ, text, log);
+        item->emitOneAsMimeField(text, form, log);
         if (text.isWhitespaceOnly()) continue;
         size_t size = text.getSize();
         if (!isFirst && column + size > longestLine) {

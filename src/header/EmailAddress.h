@@ -29,12 +29,16 @@ public:
     // The first address of a text; false when there is none. A comma before "<" belongs to the name here.
     bool loadSingleEmailAddr(TextView text, int depth, LogBase& log);
 
-    // Appends a list as a header value, folded. Names with special characters are quoted, other than ASCII ones
-    // become encoded words of the code page (0: UTF-8), by Q or by base64.
-    static void emitAsMimeField(const List& list, int codePage, bool quoteNames, bool encodeNames, bool useQ,
-                                StringBuffer& out, LogBase& log);
-    bool emitOneAsMimeField(int codePage, bool quoteNames, bool encodeNames, bool useQ, StringBuffer& out,
-                            LogBase& log) const;
+    // How names are written
+    struct Form {
+        int codePage = 0;         // of encoded words; 0: UTF-8
+        bool quoteNames = true;   // those with special characters
+        bool encodeNames = true;  // other than ASCII ones, as encoded words
+        bool useQ = true;         // in those, rather than base64
+    };
+    // Appends a list as a header value, folded.
+    static void emitAsMimeField(const List& list, StringBuffer& out, const Form& form, LogBase& log);
+    bool emitOneAsMimeField(StringBuffer& out, const Form& form, LogBase& log) const;
 
     // The domain of an address; a text without "@" is a domain already.
     static bool getEmailDomain(TextView text, StringBuffer& domain, LogBase& log);

@@ -30,19 +30,19 @@ bool MimeHeader::getMimeFieldLine(TextView name, StringBuffer& out, int codePage
     return field != nullptr;
 }
 
-void MimeHeader::getMimeHeaderHttp1(StringBuffer& out, TextView verb, int codePage, bool allowGzip,
-                                    bool allowContentType, TextView cookieLines, LogBase& log) {
+void MimeHeader::getMimeHeaderHttp1(TextView verb, TextView cookieLines, StringBuffer& out, int codePage,
+                                    const Allowed& allowed, LogBase& log) {
     LogContextExitor context(log, "getMimeHeaderHttp1");
     for (auto name : {"User-Agent", "Accept", "Accept-Language"}) getMimeFieldLine(name, out, codePage, log);
     if (!getMimeFieldLine("Accept-Encoding", out, codePage, log))
-        out.append(allowGzip ? "Accept-Encoding: gzip\r\n" : "Accept-Encoding: \r\n");
+        out.append(allowed.gzip ? "Accept-Encoding: gzip\r\n" : "Accept-Encoding: \r\n");
     getMimeFieldLine("Referer", out, codePage, log);
     out.append(cookieLines);
     for (auto name : {"Connection", "Upgrade-Insecure-Requests", "DNT"}) getMimeFieldLine(name, out, codePage, log);
     for (auto& field : m_fields)
         if (!isOneOf(*field, {"User-Agent", "Accept", "Accept-Language", "Accept-Encoding", "Referer", "Connection",
                               "Upgrade-Insecure-Requests", "DNT", "Content-Length", "Transfer-Encoding", "Expect"}) &&
-            (allowContentType || !field->nameEquals("Content-Type")))
+            (allowed.contentType || !field->nameEquals("Content-Type")))
             appendLine(*field, out, codePage, log);
     if (verb.view() == "PUT" || verb.view() == "POST") out.append("Content-Length: 0\r\n");
 }

@@ -148,7 +148,8 @@ private:
             m_field.logField(m_log);
             m_log.LogDataLong("numAddrs", list.getSize());
         }
-        _qvEmailAddress::emitAsMimeField(list, m_codePage, true, m_field.m_allowEncoding, m_useQ, out, m_log);
+        _qvEmailAddress::emitAsMimeField(
+            list, out, {.codePage = m_codePage, .encodeNames = m_field.m_allowEncoding, .useQ = m_useQ}, m_log);
     }
 
     void writeText(std::string_view utf8, Line line) {

@@ -51,15 +51,15 @@ void MimeHeader::addMimeField(TextView name, TextView value, bool atTop, LogBase
     m_fields.insert(atTop ? m_fields.begin() : m_fields.end(), std::move(field));
 }
 
-void MimeHeader::replaceOrAddMimeField(TextView name, TextView value, bool atTop, bool allowEmpty, LogBase& log) {
+void MimeHeader::replaceOrAddMimeField(TextView name, TextView value, const Change& change, LogBase& log) {
     if (name.empty()) return;
-    if (value.isNone() || (!allowEmpty && StringBuffer(value).isWhitespaceOnly())) {
+    if (value.isNone() || (!change.allowEmpty && StringBuffer(value).isWhitespaceOnly())) {
         removeMimeField(name, true);
         return;
     }
     MimeField* field = findField(name);
     if (!field) {
-        addMimeField(name, value, atTop, log);
+        addMimeField(name, value, change.atTop, log);
         return;
     }
     // The texts may be of a field that goes.
@@ -126,7 +126,7 @@ void MimeHeader::setAllowEncoding(bool allow) {
 
 void MimeHeader::mergeFrom(const MimeHeader& other, LogBase& log) {
     if (this == &other) return;
-    for (auto& field : other.m_fields) replaceOrAddMimeField(field->name(), field->value(), false, false, log);
+    for (auto& field : other.m_fields) replaceOrAddMimeField(field->name(), field->value(), {}, log);
 }
 
 void MimeHeader::copyFrom(const MimeHeader& other) {
@@ -215,7 +215,7 @@ bool MimeHeader::getAddBoundary(StringBuffer& out, LogBase& log) {
     generateMimeBoundary(out);
     StringBuffer value(type->value());
     value.append2("; boundary=", out);
-    replaceOrAddMimeField("Content-Type", value, false, false, log);
+    replaceOrAddMimeField("Content-Type", value, {}, log);
     return true;
 }
 

@@ -38,9 +38,12 @@ public:
     bool getMimeFieldLine(TextView name, StringBuffer& out, int codePage, LogBase& log);
 
     // HTTP requests, in the order in which browsers write them. Code page as above.
+    struct Allowed {
+        bool gzip = true, contentType = true;
+    };
     // A request without a body, with the caller's cookie lines
-    void getMimeHeaderHttp1(StringBuffer& out, TextView verb, int codePage, bool allowGzip, bool allowContentType,
-                            TextView cookieLines, LogBase& log);
+    void getMimeHeaderHttp1(TextView verb, TextView cookieLines, StringBuffer& out, int codePage,
+                            const Allowed& allowed, LogBase& log);
     struct SkippedFields {
         bool contentType = false, contentLength = false, expect = false, transferEncoding = false,
              contentEncoding = false, contentTransferEncoding = false;
@@ -55,9 +58,12 @@ public:
     void addMimeField(TextView name, TextView value, bool atTop, LogBase& log);
     void appendMimeField(TextView name, TextView value, LogBase& log) { addMimeField(name, value, false, log); }
     // Leaves one field of that name; no value, or an empty one that isn't allowed, leaves none.
-    void replaceOrAddMimeField(TextView name, TextView value, bool atTop, bool allowEmpty, LogBase& log);
+    struct Change {
+        bool atTop = false, allowEmpty = false;
+    };
+    void replaceOrAddMimeField(TextView name, TextView value, const Change& change, LogBase& log);
     void replaceMimeFieldUtf8(TextView name, TextView value, LogBase& log) {
-        replaceOrAddMimeField(name, value, false, false, log);
+        replaceOrAddMimeField(name, value, {}, log);
     }
     void removeMimeField(TextView name, bool all);
     void removeFieldsWithPrefix(TextView prefix);

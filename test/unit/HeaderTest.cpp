@@ -244,8 +244,8 @@ TEST(Header, EditsFieldsByName) {
     MimeHeader header = parsed("A: 1\r\nB: 2\r\na: 3\r\nContent-Type: multipart/mixed");
     header.collapseMultiple("A", log);
     EXPECT_EQ(shown(header), "A=1,3|B=2|Content-Type=multipart/mixed");
-    header.replaceOrAddMimeField("b", " ", false, false, log);
-    header.replaceOrAddMimeField("C", "", true, true, log);
+    header.replaceOrAddMimeField("b", " ", {}, log);
+    header.replaceOrAddMimeField("C", "", {.atTop = true, .allowEmpty = true}, log);
     header.moveFieldToEnd("a");
     EXPECT_EQ(shown(header), "C=|Content-Type=multipart/mixed|A=1,3");
     StringBuffer boundary, again;
@@ -273,7 +273,7 @@ TEST(Header, LogsNoSecret) {
     header.loadMimeHeaderText(text, nullptr, 0, "", log);
     StringBuffer out;
     header.getMimeHeader(out, nullptr, 0, false, log);
-    header.getMimeHeaderHttp1(out, "GET", 0, true, true, nullptr, log);
+    header.getMimeHeaderHttp1("GET", nullptr, out, 0, {}, log);
     header.replaceInValues("c2", "c2", log);
     header.mergeFrom(MimeHeader(header), log);
     EXPECT_NE(log.all.find("Basic ***"), std::string::npos);
@@ -295,7 +295,7 @@ TEST(Header, OrdersHttpRequestsLikeBrowsers) {
         return all;
     };
     StringBuffer out;
-    header.getMimeHeaderHttp1(out, "POST", 0, true, false, "Cookie: x\r\n", log);
+    header.getMimeHeaderHttp1("POST", "Cookie: x\r\n", out, 0, {.contentType = false}, log);
     EXPECT_EQ(names(out), "User-Agent Accept Accept-Encoding Cookie DNT X-A Cookie Content-Length ");
     out.clear();
     header.getMimeHeaderHttp2(out, 0, {.contentLength = true}, log);

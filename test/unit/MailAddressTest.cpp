@@ -85,7 +85,7 @@ TEST(MailAddress, WritesNamesThatCannotLeaveTheirQuotes) {
         item.displayName.setFromUtf8(test.name);
         item.address.setFromUtf8(test.address);
         StringBuffer out;
-        item.emitOneAsMimeField(28591, true, true, true, out, log);
+        item.emitOneAsMimeField(out, {.codePage = 28591}, log);
         EXPECT_EQ(out.view(), test.expected);
     }
     _qvEmailAddress::List list;
@@ -95,7 +95,7 @@ TEST(MailAddress, WritesNamesThatCannotLeaveTheirQuotes) {
         list.appendObject(std::move(item));
     }
     StringBuffer out, domain;
-    _qvEmailAddress::emitAsMimeField(list, 0, true, true, true, out, log);
+    _qvEmailAddress::emitAsMimeField(list, out, {}, log);
     EXPECT_EQ(out.view().find("\r\n "), 63u) << out.view();
     EXPECT_TRUE(_qvEmailAddress::getEmailDomain("\"a@b\"@c.org", domain, log));
     EXPECT_EQ(domain.view(), "c.org");

@@ -45,7 +45,7 @@ void ClsHttp::SetRequestHeader(const XString& headerName, const XString& headerV
     if (name.isEmpty()) return;
     const bool allowEmpty = frame.log().hasOption("AllowEmptyHeaders");
     m_options.change([&](HttpControl& options) {
-        options.defaultHeaders.replaceOrAddMimeField(name, value, false, allowEmpty, frame.log());
+        options.defaultHeaders.replaceOrAddMimeField(name, value, {.allowEmpty = allowEmpty}, frame.log());
         if (name.equalsNoCase("Host")) options.addHostHeader = !options.defaultHeaders.hasField("Host");
         std::erase_if(m_ownHeaders, [&](auto& own) { return own.equalsNoCase(name); });
         m_ownHeaders.push_back(name);

@@ -244,7 +244,8 @@ bool HttpRequestBuilder::buildQuickRequest(const HttpRoute& route, TextView verb
     fields.m_allowHeaderFolding = options.allowHeaderFolding;
     // What is sent compressed can't be joined to what is there.
     if (options.resumePoint) fields.removeMimeField("Accept-Encoding", true);
-    fields.getMimeHeaderHttp1(out, verb, codepage::utf8, options.allowGzip && !options.resumePoint, true, cookies, log);
+    fields.getMimeHeaderHttp1(verb, cookies, out, codepage::utf8, {.gzip = options.allowGzip && !options.resumePoint},
+                              log);
 
     if (validators && !validators->etag.isEmpty()) {
         if (!isOneLine(validators->etag, "ETag", log)) return false;

@@ -149,7 +149,7 @@ void _qvHttpRequest::setHeaderField(TextView fieldName, TextView value, bool all
     } else if (name.equalsNoCase("Content-Type")) {
         contentType.setString(value);
     } else if (!name.equalsNoCase("Content-Length")) {
-        header.replaceOrAddMimeField(name, value.isNone() ? "" : value, false, allowEmpty, log);
+        header.replaceOrAddMimeField(name, value.isNone() ? "" : value, {.allowEmpty = allowEmpty}, log);
     }
 }
 
@@ -238,7 +238,7 @@ bool _qvHttpRequest::addStringForUpload(TextView name, TextView fileName, const 
 bool _qvHttpRequest::addSubHeader(int index, TextView name, TextView value, bool allowEmpty, LogBase& log) {
     if (index < 0 || index > 1000 || name.isNone()) return false;
     if (size_t(index) >= data.items.size()) return fail(log, "No HTTP request part at the specified index.");
-    data.items[size_t(index)].partHeader.replaceOrAddMimeField(name, value.isNone() ? "" : value, false, allowEmpty,
+    data.items[size_t(index)].partHeader.replaceOrAddMimeField(name, value.isNone() ? "" : value, {.allowEmpty = allowEmpty},
                                                                log);
     return true;
 }

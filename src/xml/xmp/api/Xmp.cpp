@@ -1,10 +1,7 @@
 #include "xml/xmp/api/Xmp.h"
 
-#include <algorithm>
-
-#include "xml/api/XmlWork.h"
-#include "core/Ascii.h"
 #include "core/MethodFrame.h"
+#include "xml/api/XmlWork.h"
 
 namespace quarvel {
 
@@ -12,6 +9,11 @@ namespace quarvel {
 template <class Work>
 auto ClsXmp::inDocument(ClsXml& xml, Work work) {
     return xml.onElement([&](TreeNode& node) { return work(*node.getTreeRoot()); });
+}
+
+template <class Work>
+auto ClsXmp::inProperties(ClsXml& xml, LogBase& log, Work work) {
+    return inDocument(xml, [&](TreeNode& root) { return work(XmpProperties(root, m_namespaces, log)); });
 }
 
 Ref<ClsXml> ClsXmp::rootOf(ClsXml& xml) {
@@ -84,128 +86,25 @@ bool ClsXmp::RemoveEmbedded(int index) {
 
 // Namespaces
 
-static std::string plainPrefix(TextView text) {
-    StringBuffer prefix(text);
-    prefix.trim();
-    prefix.replaceFirstOccurrence("xmlns:", "", false);
-    return std::string(prefix.view());
-}
-
-std::string ClsXmp::namespaceUri(TextView text) const {
-    static constexpr std::pair<std::string_view, std::string_view> known[] = {
-        {"dc", "http://purl.org/dc/elements/1.1/"},
-        {"xmpPLUS", "http://ns.adobe.com/xap/1.0/PLUS/"},
-        {"MicrosoftPhoto", "http://ns.microsoft.com/photo/1.0/"},
-        {"Iptc4xmpCore", "http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/"},
-        {"exif", "http://ns.adobe.com/exif/1.0/"},
-        {"pdf", "http://ns.adobe.com/pdf/1.3/"},
-        {"photoshop", "http://ns.adobe.com/photoshop/1.0/"},
-        {"tiff", "http://ns.adobe.com/tiff/1.0/"},
-        {"xap", xmpNamespace},
-        {"xmp", xmpNamespace},
-        {"stRef", "http://ns.adobe.com/xap/1.0/sType/ResourceRef#"},
-        {"xapMM", "http://ns.adobe.com/xap/1.0/mm/"},
-        {"xmpMM", "http://ns.adobe.com/xap/1.0/mm/"},
-        {"xapRights", "http://ns.adobe.com/xap/1.0/rights/"},
-        {"xmpRights", "http://ns.adobe.com/xap/1.0/rights/"},
-        {"xmpBJ", "http://ns.adobe.com/xap/1.0/bj/"},
-        {"xmpTPg", "http://ns.adobe.com/xap/1.0/t/pg/"},
-        {"xmpDM", "http://ns.adobe.com/xmp/1.0/DynamicMedia/"},
-        {"crs", "http://ns.adobe.com/camera-raw-settings/1.0/"},
-        {"aux", "http://ns.adobe.com/exif/1.0/aux/"},
-    };
-    std::string prefix = plainPrefix(text);
-    for (auto& [name, uri] : known)
-        if (equalIgnoringCase(name, prefix)) return std::string(uri);
-    for (auto& [name, uri] : m_mappings)
-        if (name == prefix) return uri;
-    return {};
-}
-
-void ClsXmp::AddNsMapping(const XString& text, const XString& uri) {
+void ClsXmp::AddNsMapping(const XString& prefix, const XString& uri) {
     MethodFrame frame(*this, "AddNsMapping", MethodFrame::brief);
-    frame.log().LogDataX("ns", text);
+    frame.log().LogDataX("ns", prefix);
     frame.log().LogDataX("uri", uri);
-    std::string prefix = plainPrefix(text);
-    std::erase_if(m_mappings, [&](auto& mapping) { return mapping.first == prefix; });
-    m_mappings.emplace_back(std::move(prefix), uri.view());
+    m_namespaces.add(prefix, uri);
 }
 
 void ClsXmp::RemoveNsMapping(const XString& prefix) {
     MethodFrame frame(*this, "RemoveNsMapping", MethodFrame::brief);
     frame.log().LogDataX("ns", prefix);
-    auto found = std::find_if(m_mappings.begin(), m_mappings.end(), [&](auto& m) { return m.first == prefix.view(); });
-    bool isThere = found != m_mappings.end();
-    frame.log().LogDataLong("idx", isThere ? found - m_mappings.begin() : -1);
-    if (isThere) m_mappings.erase(found);
+    frame.log().LogDataLong("idx", m_namespaces.remove(prefix));
 }
 
-// Descriptions
+// Properties
 
-static constexpr TextView unknownPrefix = "No namespace is known for this prefix. AddNsMapping tells it.";
-
-static std::string declarationFor(TextView name) {
-    std::string_view text = name;
-    return "xmlns:" + std::string(text.substr(0, text.find(':')));
-}
-
-static TreeNode* none(LogBase& log, TextView message) {
-    log.LogError(message);
-    return nullptr;
-}
-
-// The description that declares the prefix of a property's name.
-static TreeNode* findDescrip(TreeNode& root, TextView name, LogBase& log) {
-    LogContextExitor context(log, "findDescrip");
-    TreeNode* rdf = root.getFirstChild();
-    if (!rdf) return none(log, "Did not find rdf:RDF");
-    TreeNode* description = rdf->getFirstChild();
-    if (!description) return none(log, "Did not find rdf:Description");
-    std::string declaration = declarationFor(name);
-    if (log.isVerbose()) log.LogData("checkingForAttribute", declaration);
-    for (; description; description = description->getNextSibling()) {
-        if (log.isVerbose()) log.LogData("checkingNode", description->getTag());
-        if (description->hasAttribute(declaration)) return description;
-    }
-    return none(log, "Failed to find matching attribute");
-}
-
-TreeNode* ClsXmp::findOrAddDescrip(TreeNode& root, TextView name, LogBase& log) const {
-    {
-        LogNull quiet;
-        if (TreeNode* found = findDescrip(root, name, quiet)) return found;
-    }
-    LogContextExitor context(log, "addDescrip");
-    TreeNode* rdf = root.getFirstChild();
-    if (!rdf) return none(log, "Failed to find 1st child (1a)");
-    std::string declaration = declarationFor(name), uri = namespaceUri(declaration);
-    if (uri.empty()) log.LogInfo(unknownPrefix);
-    TreeNode* added = TreeNode::newElement(*rdf, "rdf:Description");
-    added->addAttribute("rdf:about", "");
-    added->addAttribute(declaration, uri);
-    return added;
-}
-
-// Simple properties
-
-bool ClsXmp::addSimple(ClsXml& xml, TextView name, TextView value, LogBase& log) const {
+bool ClsXmp::addSimple(ClsXml& xml, TextView name, TextView value, LogBase& log) {
     log.LogData("propName", name);
     log.LogData("propVal", value);
-    return inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findOrAddDescrip(root, name, log);
-        if (!description) return false;
-        if (description->hasAttribute(name)) {
-            description->updateAttribute(name, value);
-            return true;
-        }
-        TreeNode* property = description->getChildWithTag(name);
-        if (!property) return TreeNode::newChild(*description, name, value) != nullptr;
-        for (TextView array : {"rdf:Bag", "rdf:Alt", "rdf:Seq"})
-            if (TreeNode* items = property->getChildWithTag(array))
-                return TreeNode::newChild(*items, "rdf:li", value) != nullptr;
-        property->setContent(value);
-        return true;
-    });
+    return inProperties(xml, log, [&](XmpProperties properties) { return properties.addSimple(name, value); });
 }
 
 bool ClsXmp::AddSimpleStr(ClsXml& xml, const XString& name, const XString& value) {
@@ -220,17 +119,7 @@ bool ClsXmp::AddSimpleInt(ClsXml& xml, const XString& name, int value) {
 
 bool ClsXmp::getSimple(ClsXml& xml, TextView name, StringBuffer& out, LogBase& log) {
     log.LogData("propName", name);
-    return inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findDescrip(root, name, log);
-        if (!description) return false;
-        if (TreeNode* property = description->getChildWithTag(name)) {
-            property->copyDecodedContent(out);
-            return true;
-        }
-        if (description->getAttributeValue(name, out)) return true;
-        log.LogError("No prop name or attribute exists.");
-        return false;
-    });
+    return inProperties(xml, log, [&](XmpProperties properties) { return properties.getSimple(name, out); });
 }
 
 bool ClsXmp::GetSimpleStr(ClsXml& xml, const XString& name, XString& out) {
@@ -247,117 +136,48 @@ int ClsXmp::GetSimpleInt(ClsXml& xml, const XString& name) {
     return found ? value.intValue() : -1;
 }
 
-// Whether a description has properties written as its attributes.
-static bool hasPropertyAttributes(const TreeNode& description) {
-    StringBuffer name;
-    for (int i = 0; i < description.getNumAttributes(); ++i) {
-        description.getAttributeNameAt(i, name);
-        if (!name.beginsWith("xmlns") && !name.beginsWith("xml:") && !name.beginsWith("rdf:")) return true;
-    }
-    return false;
-}
-
 bool ClsXmp::remove(TextView method, ClsXml& xml, TextView name) {
     MethodFrame frame(*this, method, MethodFrame::brief);
     frame.log().LogData("propName", name);
-    return inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findOrAddDescrip(root, name, frame.log());
-        if (!description) return false;
-        if (TreeNode* property = description->getChildWithTag(name)) {
-            property->removeFromParent();
-            if (!description->getFirstChild() && !hasPropertyAttributes(*description)) description->removeFromParent();
-        } else
-            description->removeAttribute(name);
-        return true;
-    });
+    return inProperties(xml, frame.log(), [&](XmpProperties properties) { return properties.remove(name); });
 }
 
-// Arrays
+Ref<ClsXml> ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
+    MethodFrame frame(*this, "GetProperty");
+    frame.log().LogDataX("propName", name);
+    Ref<ClsXml> found = inProperties(xml, frame.log(),
+                                     [&](XmpProperties properties) { return xml.handleOn(properties.find(name)); });
+    frame.finish(bool(found));
+    return found;
+}
+
+static Ref<ClsStringArray> listOf(const std::vector<std::string>& texts) {
+    Ref<ClsStringArray> list = makeRef<ClsStringArray>();
+    for (const std::string& text : texts) list->appendUtf8(text);
+    return list;
+}
 
 bool ClsXmp::AddArray(ClsXml& xml, const XString& arrayType, const XString& name, ClsStringArray& values) {
     MethodFrame frame(*this, "AddArray");
     frame.log().LogDataX("arrayType", arrayType);
     frame.log().LogDataX("propName", name);
-    std::string_view type = arrayType.view();
-    if (equalIgnoringCase(type.substr(0, 4), "rdf:")) type.remove_prefix(4);
-    TextView tag = equalIgnoringCase(type, "bag") ? "rdf:Bag" : equalIgnoringCase(type, "seq") ? "rdf:Seq" : "rdf:Alt";
     std::vector<std::string> items;
     {
         CritSecExitor lock(values);
         for (int i = 0; i < values.get_Count(); ++i) items.emplace_back(values.sbAt(i)->view());
     }
-    return frame.finish(inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findOrAddDescrip(root, name, frame.log());
-        if (!description) return false;
-        if (TreeNode* old = description->getChildWithTag(name)) old->removeFromParent();
-        TreeNode* array = TreeNode::newElement(*TreeNode::newElement(*description, name), tag);
-        for (const std::string& item : items) TreeNode::newChild(*array, "rdf:li", item);
-        return true;
+    return frame.finish(inProperties(xml, frame.log(), [&](XmpProperties properties) {
+        return properties.addArray(arrayType, name, items);
     }));
 }
 
 Ref<ClsStringArray> ClsXmp::GetArray(ClsXml& xml, const XString& name) {
     MethodFrame frame(*this, "GetArray");
     frame.log().LogDataX("propName", name);
-    Ref<ClsStringArray> values = makeRef<ClsStringArray>();
-    bool found = inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findOrAddDescrip(root, name, frame.log());
-        if (!description) return false;
-        TreeNode* property = description->getChildWithTag(name);
-        if (!property) return none(frame.log(), "Array not found.") != nullptr;
-        TreeNode* array = property->getFirstChild();
-        if (!array) return none(frame.log(), "Array not found (2).") != nullptr;
-        for (TreeNode* item = array->getFirstChild(); item; item = item->getNextSibling()) {
-            StringBuffer value;
-            item->copyDecodedContent(value);
-            values->appendUtf8(value);
-        }
-        return true;
-    });
-    return frame.finish(found) ? std::move(values) : nullptr;
-}
-
-Ref<ClsXml> ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
-    MethodFrame frame(*this, "GetProperty");
-    frame.log().LogDataX("propName", name);
-    Ref<ClsXml> found = inDocument(xml, [&](TreeNode& root) -> Ref<ClsXml> {
-        TreeNode* description = findDescrip(root, name, frame.log());
-        if (!description) return nullptr;
-        TreeNode* property = description->getChildWithTag(name);
-        if (!property) none(frame.log(), "Failed to find XML child with prop name.");
-        return xml.handleOn(property);
-    });
-    frame.finish(bool(found));
-    return found;
-}
-
-// Structures
-
-// Readers refuse a whole packet for one prefix that nothing declares.
-void ClsXmp::declarePrefix(TreeNode& element, TextView name, LogBase& log) const {
-    if (name.view().find(':') == std::string_view::npos) return;
-    std::string declaration = declarationFor(name);
-    for (TreeNode* at = &element; at; at = at->getParent())
-        if (at->hasAttribute(declaration)) return;
-    std::string uri = namespaceUri(declaration);
-    if (uri.empty())
-        log.LogInfo(unknownPrefix);
-    else
-        element.addAttribute(declaration, uri);
-}
-
-// Where a structure's fields are.
-static TreeNode& fieldsOf(TreeNode& structure) {
-    TreeNode* only = structure.getNumChildren() == 1 ? structure.getFirstChild() : nullptr;
-    return only && only->tagEquals("rdf:Description") ? *only : structure;
-}
-
-static TreeNode* findStruct(TreeNode& root, TextView structName, TextView missing, LogBase& log) {
-    log.LogData("structName", structName);
-    TreeNode* description = findDescrip(root, structName, log);
-    if (!description) return nullptr;
-    TreeNode* structure = description->getChildWithTag(structName);
-    return structure ? &fieldsOf(*structure) : none(log, missing);
+    std::vector<std::string> values;
+    const bool found = inProperties(xml, frame.log(),
+                                    [&](XmpProperties properties) { return properties.getArray(name, values); });
+    return frame.finish(found) ? listOf(values) : nullptr;
 }
 
 bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString& name, const XString& value) {
@@ -365,63 +185,33 @@ bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString
     frame.log().LogDataX("structName", structName);
     frame.log().LogDataX("propName", name);
     frame.log().LogDataX("propVal", value);
-    return frame.finish(inDocument(xml, [&](TreeNode& root) {
-        TreeNode* description = findOrAddDescrip(root, structName, frame.log());
-        if (!description) return false;
-        TreeNode* structure = description->getChildWithTag(structName);
-        if (!structure) {
-            structure = TreeNode::newElement(*description, structName);
-            if (m_structInnerDescrip)
-                TreeNode::newElement(*structure, "rdf:Description");
-            else
-                structure->addAttribute("rdf:parseType", "Resource");
-        }
-        TreeNode& fields = fieldsOf(*structure);
-        declarePrefix(fields, name, frame.log());
-        if (TreeNode* field = fields.getChildWithTag(name))
-            field->setContent(value);
-        else
-            TreeNode::newChild(fields, name, value);
-        return true;
+    return frame.finish(inProperties(xml, frame.log(), [&](XmpProperties properties) {
+        return properties.addField(structName, name, value, m_structInnerDescrip);
     }));
 }
 
 Ref<ClsStringArray> ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structName) {
     MethodFrame frame(*this, "GetStructPropNames");
-    Ref<ClsStringArray> names = makeRef<ClsStringArray>();
-    bool found = inDocument(xml, [&](TreeNode& root) {
-        TreeNode* fields = findStruct(root, structName, "struct does not exist.", frame.log());
-        for (TreeNode* field = fields ? fields->getFirstChild() : nullptr; field; field = field->getNextSibling())
-            names->appendUtf8(field->getTag());
-        return fields != nullptr;
-    });
-    return frame.finish(found) ? std::move(names) : nullptr;
+    std::vector<std::string> names;
+    const bool found = inProperties(
+        xml, frame.log(), [&](XmpProperties properties) { return properties.getFieldNames(structName, names); });
+    return frame.finish(found) ? listOf(names) : nullptr;
 }
 
 bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XString& name, XString& out) {
     MethodFrame frame(*this, "GetStructValue");
     frame.log().LogDataX("propName", name);
     StringBuffer value;
-    bool found = inDocument(xml, [&](TreeNode& root) {
-        TreeNode* fields = findStruct(root, structName, "Struct does not exist.", frame.log());
-        if (!fields) return false;
-        TreeNode* field = fields->getChildWithTag(name);
-        if (!field) return none(frame.log(), "Failed to get child content") != nullptr;
-        field->copyDecodedContent(value);
-        return true;
-    });
+    const bool found = inProperties(
+        xml, frame.log(), [&](XmpProperties properties) { return properties.getField(structName, name, value); });
     return frame.finish(found && out.takeUtf8Sb(value));
 }
 
 bool ClsXmp::RemoveStructProp(ClsXml& xml, const XString& structName, const XString& name) {
     MethodFrame frame(*this, "RemoveStructProp");
     frame.log().LogDataX("propName", name);
-    return frame.finish(inDocument(xml, [&](TreeNode& root) {
-        TreeNode* fields = findStruct(root, structName, "struct not found.", frame.log());
-        if (!fields) return false;
-        if (TreeNode* field = fields->getChildWithTag(name)) field->removeFromParent();
-        return true;
-    }));
+    return frame.finish(inProperties(
+        xml, frame.log(), [&](XmpProperties properties) { return properties.removeField(structName, name); }));
 }
 
 }  // namespace quarvel

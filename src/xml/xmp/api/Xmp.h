@@ -1,16 +1,11 @@
 #pragma once
 
-#include <string>
-#include <utility>
-#include <vector>
-
 #include "api/StringArray.h"
 #include "core/ClsBase.h"
 #include "xml/xmp/XmpContainer.h"
+#include "xml/xmp/XmpProperties.h"
 
 namespace quarvel {
-
-class TreeNode;
 
 // XMP metadata of JPEG and TIFF images.
 //
@@ -61,16 +56,15 @@ public:
 private:
     template <class Work>
     static auto inDocument(ClsXml& xml, Work work);
+    template <class Work>
+    auto inProperties(ClsXml& xml, LogBase& log, Work work);
     static Ref<ClsXml> rootOf(ClsXml& xml);
-    std::string namespaceUri(TextView prefix) const;
-    TreeNode* findOrAddDescrip(TreeNode& root, TextView name, LogBase& log) const;
-    void declarePrefix(TreeNode& element, TextView name, LogBase& log) const;
-    bool addSimple(ClsXml& xml, TextView name, TextView value, LogBase& log) const;
-    static bool getSimple(ClsXml& xml, TextView name, StringBuffer& out, LogBase& log);
+    bool addSimple(ClsXml& xml, TextView name, TextView value, LogBase& log);
+    bool getSimple(ClsXml& xml, TextView name, StringBuffer& out, LogBase& log);
     bool remove(TextView method, ClsXml& xml, TextView name);
 
     XmpContainer m_container;
-    std::vector<std::pair<std::string, std::string>> m_mappings;  // prefix and URI
+    XmpNamespaces m_namespaces;
     std::atomic<bool> m_structInnerDescrip{true};
 };
 
