@@ -1,53 +1,55 @@
 #include "api/Stream.h"
 
-#include "api/StreamCall.h"
+#include "api/BinData.h"
+#include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
-#include "io/FileSys.h"
-
-// What a stream is linked to, and its runs.
+#include "text/Encode.h"
 
 namespace quarvel {
 
-void ClsStream::getText(const StringBuffer& from, XString& out) const {
-    CritSecExitor lock(m_textLock);
-    out.setFromUtf8(from);
+// What the methods that wait are given: their frame, which holds no lock, and who watches their progress.
+class ClsStream::Call {
+public:
+    Call(ClsStream& stream, TextView method, ProgressEvent* progress, int64_t total = 0)
+        : m_frame(stream, method, MethodFrame::waiting), m_monitor(stream, progress, total), m_io(&m_monitor) {}
+
+    _qvLogger& log() { return m_frame.log(); }
+    ProgressMonitor& monitor() { return m_monitor; }
+    const _qvIoParams& io() const { return m_io; }
+    bool finish(bool success) { return m_frame.finish(success); }
+
+private:
+    MethodFrame m_frame;
+    ProgressMonitor m_monitor;
+    _qvIoParams m_io;
+};
+
+// Settings
+
+void ClsStream::get_SinkFile(XString& out) const {
+    files.read([&](auto& names) { out.setFromUtf8(names.sink); });
+}
+void ClsStream::put_SinkFile(const XString& path) {
+    files.change([&](auto& names) { names.sink.setString(path); });
+}
+void ClsStream::get_SourceFile(XString& out) const {
+    files.read([&](auto& names) { out.setFromUtf8(names.source); });
+}
+void ClsStream::put_SourceFile(const XString& path) {
+    files.change([&](auto& names) { names.source.setString(path); });
 }
 
-void ClsStream::putText(StringBuffer& to, const XString& text) {
-    CritSecExitor lock(m_textLock);
-    to.setString(text);
+void ClsStream::get_StringCharset(XString& out) const {
+    m_text.read([&](auto& text) { out.setFromUtf8(text.charsetName); });
 }
-
-StringBuffer ClsStream::copyOf(const StringBuffer& text) const {
-    CritSecExitor lock(m_textLock);
-    return text;
-}
-
-bool ClsStream::isNamed(const StringBuffer& file) const {
-    CritSecExitor lock(m_textLock);
-    return !file.isEmpty();
-}
-
 void ClsStream::put_StringCharset(const XString& charset) {
-    putText(m_charsetName, charset);
     _qvCharset chosen;
     chosen.setByName(charset);
-    m_codePage = chosen.getCodePage();
-    CritSecExitor lock(m_textLock);
-    m_textPieces.changeCodePage(m_codePage);
-}
-
-// Answered from the monitor of the call, or else by AbortCurrent.
-_qvStreamBuf::StopQuestion ClsStream::stopQuestion(const _qvIoParams& io, LogBase& log) {
-    return [&io, &log] { return io.monitor() ? io.monitor()->abortCheck(log) : io.checkAborted(log); };
-}
-
-int64_t ClsStream::get_Length() {
-    if (!isNamed(m_sourceFileName)) return m_length;
-    CritSecExitor lock(m_sourceLock);
-    LogNull log;
-    if (!m_sourceFile && !openSourceFile(log)) return m_length;
-    return m_sourceRemaining == untilItsEnd ? 0 : m_sourceRemaining;
+    m_text.change([&](auto& text) {
+        text.charsetName.setString(charset);
+        text.codePage = chosen.getCodePage();
+        text.pieces.changeCodePage(text.codePage);
+    });
 }
 
 int ClsStream::get_Length32() {
@@ -55,74 +57,20 @@ int ClsStream::get_Length32() {
     return length == int(length) ? int(length) : 0;
 }
 
-void ClsStream::closeSourceFile() {
-    CritSecExitor lock(m_sourceLock);
-    m_sourceFile = nullptr;
-}
-
-bool ClsStream::restartSourceFile() {
-    if (!isNamed(m_sourceFileName)) return false;
-    closeSourceFile();
-    m_ahead.clear();
-    m_sourceEnded = false;
-    return true;
-}
-
-void ClsStream::clearSource() {
-    m_source.clearStreamBuf();
-    closeSourceFile();
-}
-
-void ClsStream::clearSink() {
-    m_sink.clearStreamBuf();
-    m_sinkIsOwn = false;
-    CritSecExitor lock(m_sinkLock);
-    m_sinkFile = nullptr;
-}
-
-void ClsStream::initStreamBufs() {
-    CritSecExitor lock(*this);
-    if (!hasSource()) m_source.createStreamBuf();
-    if (!hasSink()) createOwnSink();
-}
-
-// What a run writes when no file and no other stream takes it.
-Ref<_qvStreamBuf> ClsStream::createOwnSink() {
-    CritSecExitor lock(*this);
-    if (!m_sink) m_sinkIsOwn = true;
-    auto pipe = m_sink.createStreamBuf();
-    if (m_sinkFinished) pipe->markClosed();  // the run ended meanwhile
-    return pipe;
-}
+// Links and runs
 
 bool ClsStream::SetSinkStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
     MethodFrame frame(*this, "SetSinkStream", MethodFrame::brief);
-    other.closeSourceFile();
-    auto pipe = other.m_source.createStreamBuf();
-    clearSink();
-    m_sink.setStreamBuf(pipe);
+    sendTo(other);
     return true;
 }
 
 bool ClsStream::SetSourceStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
     MethodFrame frame(*this, "SetSourceStream", MethodFrame::brief);
-    auto pipe = other.m_sink.createStreamBuf();
-    other.clearSink();
-    other.m_sink.setStreamBuf(pipe);
-    clearSource();
-    m_source.setStreamBuf(pipe);
+    receiveFrom(other);
     return true;
-}
-
-bool ClsStream::setWholeSource(const DataBuffer& bytes) {
-    closeSourceFile();
-    auto pipe = m_source.createStreamBuf();
-    pipe->setThrottle(false);  // nobody need read yet
-    const bool appended = pipe->appendDb(bytes, [] { return false; });
-    pipe->markClosed();
-    return appended;
 }
 
 bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
@@ -145,68 +93,213 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 
 void ClsStream::Reset() {
     MethodFrame frame(*this, "Reset", MethodFrame::brief);
-    clearSource();
-    clearSink();
-    m_ahead.clear();
-    {
-        CritSecExitor lock(m_textLock);
-        m_textPieces = TextPieces(m_codePage);
-    }
-    m_readFailReason = m_writeFailReason = noFailure;
-    m_numReceived = m_numSent = 0;
-    m_running = m_sourceEnded = m_sinkFinished = m_writeClosed = false;
-}
-
-bool ClsStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {
-    const bool leavesFile = !m_sourceEnded && !m_sinkFinished && isNamed(m_sinkFileName);
-    constexpr int leastWaitMs = 250;  // a run asks again anyway
-    DataBuffer chunk;
-    while (!m_sourceEnded) {
-        chunk.clear();
-        if (!readFromSource(chunk, chunkSize(), uint32_t(std::max(m_readTimeoutMs.load(), leastWaitMs)), io, log)) {
-            if (m_readFailReason == timedOut || m_readFailReason == ended) continue;
-            return false;
-        }
-        if (!stream_write(chunk.getData(), chunk.getSize(), io, log)) return false;
-        monitor.consumeProgressNoAbort(int64_t(chunk.getSize()), log);
-    }
-    if (log.isVerbose()) log.LogInfo("endOfStream..");
-    // An empty source leaves an empty file; one that cannot be read leaves what was there.
-    return !leavesFile || openSinkFile(log);
-}
-
-// By whatever names or links.
-bool ClsStream::copiesOntoItself() const {
-    return isNamed(m_sourceFileName) && isNamed(m_sinkFileName) &&
-           FileSys::isSameFile(copyOf(m_sourceFileName), copyOf(m_sinkFileName));
+    reset();
+    m_text.change([](auto& text) { text.pieces = TextPieces(text.codePage); });
 }
 
 bool ClsStream::RunStream(ProgressEvent* progress) {
     const bool mayRun = beginRun();
     Call call(*this, "RunStream", progress, mayRun ? get_Length() : 0);
-    if (!mayRun) {
-        call.log().LogError("Stream is already running.");
-        return false;
-    }
-    if (copiesOntoItself()) {
-        endRun();
-        call.log().LogError("The source and the sink are the same file.");
-        return call.finish(false);
-    }
+    if (!mayRun) return fail(call.log(), "Stream is already running.");
     call.monitor().progressInfo("stream", "starting");
-    bool success = false;
-    try {
-        success = pump(call.monitor(), call.io(), call.log());
-    } catch (...) {
-        finishSink();
-        endRun();
-        throw;
-    }
-    success &= finishSink();
-    endRun();
+    const bool success = run(call.monitor(), call.io(), call.log());
     call.monitor().progressInfo("stream", "finished");
     call.monitor().progressInfo("success", success ? "1" : "0");
     return call.finish(success);
+}
+
+// Text
+
+size_t ClsStream::wholeCharacters(const DataBuffer& bytes) const {
+    return m_text.read([&](auto& text) {
+        return TextPieces::finishedBytes(text.pieces.codePageWith(bytes.bytes()), bytes.bytes());
+    });
+}
+
+// The next piece of the text
+bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) {
+    DataBuffer piece;
+    const int codePage = m_text.change([&](auto& text) {
+        text.pieces.add(bytes.bytes(), true, piece);
+        return text.pieces.codePage();
+    });
+    return bytesToTextCp(codePage, piece, out, log);
+}
+
+void ClsStream::encodeMatch(const XString& match, DataBuffer& out) const {
+    match.getConverted(codePage(), out);
+    constexpr std::string_view koreanHeader = "\x1B$)C";  // stands once, at a text's beginning
+    if (out.text().starts_with(koreanHeader)) out.removeHead(koreanHeader.size());
+}
+
+// Text comes in whole characters: the start of one waits for its rest.
+bool ClsStream::readText(XString& out, const _qvIoParams& io, LogBase& log) {
+    DataBuffer bytes;
+    for (size_t whole = 0, before = 0;; before = bytes.getSize()) {
+        if (!appRead(bytes, io, log)) {
+            unread(bytes.bytes());
+            return false;
+        }
+        whole = readSideEnded() ? bytes.getSize() : wholeCharacters(bytes);
+        // A text with modes may have no place to cut. It goes as it is where waiting for one could take long.
+        constexpr size_t longestCharacter = 8;
+        if (whole == 0 && bytes.getSize() > longestCharacter && !moreIsAtHand()) whole = bytes.getSize();
+        if (whole == 0 && bytes.getSize() > before) continue;
+        unread(bytes.bytes().subspan(whole));
+        bytes.shorten(bytes.getSize() - whole);
+        return decode(bytes, out, log);
+    }
+}
+
+bool ClsStream::readTextThrough(const DataBuffer& match, XString& out, const _qvIoParams& io, LogBase& log) {
+    DataBuffer bytes;
+    return readThrough(match.text(), bytes, io, log) && decode(bytes, out, log);
+}
+
+bool ClsStream::writeText(const XString& text, const _qvIoParams& io, LogBase& log) {
+    const bool bom = m_stringBom;
+    const int codePage = this->codePage();
+    if (!bom && codePage == codepage::utf8) return appWrite(text.getUtf8(), text.getSizeUtf8(), io, log);
+    DataBuffer bytes;
+    if (bom ? text.getConvertedWithPreamble(codePage, bytes) : text.getConverted(codePage, bytes))
+        return appWrite(bytes.getData(), bytes.getSize(), io, log);
+    log.LogError("Failed to convert to StringCharset");
+    XString charset;
+    get_StringCharset(charset);
+    log.LogDataX("StringCharset", charset);
+    return false;
+}
+
+// Reading
+
+static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    return encode.encodeBinary(bytes, out, false, log);
+}
+
+bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* progress) {
+    Call call(*this, "ReadBytes", progress);
+    return call.finish(appRead(out, call.io(), call.log()));
+}
+
+bool ClsStream::ReadBd(ClsBinData& out, ProgressEvent* progress) {
+    Call call(*this, "ReadBd", progress);
+    DataBuffer bytes;
+    const bool read = appRead(bytes, call.io(), call.log());
+    CritSecExitor lock(out);
+    return call.finish(read && out.data().appendDb(bytes));
+}
+
+bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* progress) {
+    Call call(*this, "ReadBytesENC", progress);
+    DataBuffer bytes;
+    return call.finish(appRead(bytes, call.io(), call.log()) && encode(bytes, encoding, out, call.log()));
+}
+
+bool ClsStream::ReadNBytes(int count, DataBuffer& out, ProgressEvent* progress) {
+    Call call(*this, "ReadNBytes", progress);
+    return call.finish(readExactly(count, out, call.io(), call.log()));
+}
+
+bool ClsStream::ReadNBytesENC(int count, const XString& encoding, XString& out, ProgressEvent* progress) {
+    Call call(*this, "ReadNBytesENC", progress);
+    DataBuffer bytes;
+    return call.finish(readExactly(count, bytes, call.io(), call.log()) && encode(bytes, encoding, out, call.log()));
+}
+
+bool ClsStream::ReadString(XString& out, ProgressEvent* progress) {
+    Call call(*this, "ReadString", progress);
+    return call.finish(readText(out, call.io(), call.log()));
+}
+
+bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
+    Call call(*this, "ReadSb", progress);
+    XString text;
+    const bool read = readText(text, call.io(), call.log());
+    CritSecExitor lock(out);
+    return call.finish(read && out.contentToExtend().appendX(text));
+}
+
+bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {
+    Call call(*this, "ReadToCRLF", progress);
+    DataBuffer lineEnd;
+    encodeMatch(XString("\r\n"), lineEnd);
+    return call.finish(readTextThrough(lineEnd, out, call.io(), call.log()));
+}
+
+bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* progress) {
+    Call call(*this, "ReadUntilMatch", progress);
+    if (match.isEmpty()) {
+        call.log().LogError("Match string is zero length.");
+        return false;
+    }
+    DataBuffer bytes;
+    encodeMatch(match, bytes);
+    if (bytes.isEmpty()) {
+        XString charset;
+        get_StringCharset(charset);
+        call.log().LogDataX("charset", charset);
+        call.log().LogDataX("matchString", match);
+        call.log().LogError("Match string is zero length after converting to charset.");
+        return false;
+    }
+    return call.finish(readTextThrough(bytes, out, call.io(), call.log()));
+}
+
+// Writing
+
+bool ClsStream::WriteBd(ClsBinData& data, ProgressEvent* progress) {
+    Call call(*this, "WriteBd", progress);
+    DataBuffer bytes;  // a copy, for the write may wait
+    {
+        CritSecExitor lock(data);
+        bytes.appendDb(data.data());
+    }
+    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+}
+
+bool ClsStream::WriteByte(int byte, ProgressEvent* progress) {
+    Call call(*this, "WriteByte", progress);
+    const uint8_t low = uint8_t(byte);
+    return call.finish(appWrite(&low, 1, call.io(), call.log()));
+}
+
+bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* progress) {
+    Call call(*this, "WriteBytes", progress);
+    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+}
+
+bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, ProgressEvent* progress) {
+    Call call(*this, "WriteBytesENC", progress);
+    _clsEncode encode;
+    encode.put_EncodingMode(encoding);
+    DataBuffer bytes;
+    if (encode.decodeString(text, bytes, false, call.log()))
+        return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+    call.log().LogError("Decoding failed.");
+    call.log().LogDataX("encoding", encoding);
+    return false;
+}
+
+bool ClsStream::WriteSb(ClsStringBuilder& text, ProgressEvent* progress) {
+    Call call(*this, "WriteSb", progress);
+    XString copied;
+    {
+        CritSecExitor lock(text);
+        copied.copyFromX(text.content());
+    }
+    return call.finish(writeText(copied, call.io(), call.log()));
+}
+
+bool ClsStream::WriteString(const XString& text, ProgressEvent* progress) {
+    Call call(*this, "WriteString", progress);
+    return call.finish(writeText(text, call.io(), call.log()));
+}
+
+bool ClsStream::WriteClose() {
+    Call call(*this, "WriteClose", nullptr);
+    return closeWriting(call.log());
 }
 
 }  // namespace quarvel

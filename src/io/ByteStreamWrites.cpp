@@ -1,24 +1,21 @@
 #include <thread>
 
-#include "api/BinData.h"
-#include "api/StreamCall.h"
-#include "api/StringBuilder.h"
-#include "text/Encode.h"
+#include "io/ByteStream.h"
 
 // How bytes enter a stream.
 
 namespace quarvel {
 
-bool ClsStream::openSinkFile(LogBase& log) {
+bool ByteStream::openSinkFile(LogBase& log) {
     CritSecExitor lock(m_sinkLock);
     if (m_sinkFile) return true;
-    StringBuffer path = copyOf(m_sinkFileName);
-    m_sinkFile = m_sinkFileAppend ? OutputFile::openForAppendUtf8(path, log) : OutputFile::createFileUtf8(path, log);
+    StringBuffer path = files.snapshot().sink;
+    m_sinkFile = sinkFileAppend ? OutputFile::openForAppendUtf8(path, log) : OutputFile::createFileUtf8(path, log);
     if (!m_sinkFile) m_writeFailReason = failed;
     return bool(m_sinkFile);
 }
 
-bool ClsStream::stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
+bool ByteStream::stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
     m_writeFailReason = noFailure;
     if (m_sinkFinished) {
         m_writeFailReason = ended;
@@ -26,7 +23,7 @@ bool ClsStream::stream_write(const void* bytes, size_t count, const _qvIoParams&
         return false;
     }
     bool written;
-    if (isNamed(m_sinkFileName)) {
+    if (hasSinkFile()) {
         CritSecExitor lock(m_sinkLock);
         if (!openSinkFile(log)) return false;
         written = m_sinkFile->writeBytes(bytes, count, io, log);
@@ -53,7 +50,7 @@ bool ClsStream::stream_write(const void* bytes, size_t count, const _qvIoParams&
     return true;
 }
 
-bool ClsStream::appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
+bool ByteStream::appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
     if (!m_running && (!m_outputWriter || hasSink())) return stream_write(bytes, count, io, log);
     m_writeFailReason = noFailure;
     if (m_writeClosed) {
@@ -69,7 +66,7 @@ bool ClsStream::appWrite(const void* bytes, size_t count, const _qvIoParams& io,
     return true;
 }
 
-bool ClsStream::finishSink() {
+bool ByteStream::finishSink() {
     m_sinkFinished = true;
     if (auto pipe = m_sink.getStreamBuf()) pipe->markClosed();
     CritSecExitor lock(m_sinkLock);
@@ -78,94 +75,30 @@ bool ClsStream::finishSink() {
     return closed;
 }
 
-bool ClsStream::beginOutputWrites(bool throttle) {
-    CritSecExitor lock(*this);
+void ByteStream::beginOutputWrites(bool throttle) {
     m_outputWriter = true;
     if (!hasSink()) m_source.createStreamBuf()->setThrottle(throttle);
-    return true;
 }
 
-void ClsStream::endOutputWrites() {
+void ByteStream::endOutputWrites() {
     if (hasSink()) return;
     if (auto pipe = m_source.getStreamBuf()) pipe->markClosed();
 }
 
-bool ClsStream::writeText(const XString& text, const _qvIoParams& io, LogBase& log) {
-    const bool bom = m_stringBom;
-    if (!bom && m_codePage == codepage::utf8) return appWrite(text.getUtf8(), text.getSizeUtf8(), io, log);
-    DataBuffer bytes;
-    if (bom ? text.getConvertedWithPreamble(m_codePage, bytes) : text.getConverted(m_codePage, bytes))
-        return appWrite(bytes.getData(), bytes.getSize(), io, log);
-    log.LogError("Failed to convert to StringCharset");
-    log.LogData("StringCharset", copyOf(m_charsetName));
-    return false;
-}
-
-bool ClsStream::WriteBd(ClsBinData& data, ProgressEvent* progress) {
-    Call call(*this, "WriteBd", progress);
-    DataBuffer bytes;  // a copy, for the write may wait
-    {
-        CritSecExitor lock(data);
-        bytes.appendDb(data.data());
-    }
-    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
-}
-
-bool ClsStream::WriteByte(int byte, ProgressEvent* progress) {
-    Call call(*this, "WriteByte", progress);
-    const uint8_t low = uint8_t(byte);
-    return call.finish(appWrite(&low, 1, call.io(), call.log()));
-}
-
-bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* progress) {
-    Call call(*this, "WriteBytes", progress);
-    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
-}
-
-bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, ProgressEvent* progress) {
-    Call call(*this, "WriteBytesENC", progress);
-    _clsEncode encode;
-    encode.put_EncodingMode(encoding);
-    DataBuffer bytes;
-    if (encode.decodeString(text, bytes, false, call.log()))
-        return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
-    call.log().LogError("Decoding failed.");
-    call.log().LogDataX("encoding", encoding);
-    return false;
-}
-
-bool ClsStream::WriteSb(ClsStringBuilder& text, ProgressEvent* progress) {
-    Call call(*this, "WriteSb", progress);
-    XString copied;
-    {
-        CritSecExitor lock(text);
-        copied.copyFromX(text.content());
-    }
-    return call.finish(writeText(copied, call.io(), call.log()));
-}
-
-bool ClsStream::WriteString(const XString& text, ProgressEvent* progress) {
-    Call call(*this, "WriteString", progress);
-    return call.finish(writeText(text, call.io(), call.log()));
-}
-
 // While the stream runs, its run reads on to the end of what was written.
-bool ClsStream::WriteClose() {
-    Call call(*this, "WriteClose", nullptr);
+bool ByteStream::closeWriting(LogBase& log) {
     bool closed = true;
-    if (!m_running) {
-        closed = finishSink();
-        if (!closed) call.log().LogError("Failed to close the sink file.");
-    } else {
+    if (m_running)
         m_source.createStreamBuf()->markClosed();  // also when nothing was written
-    }
+    else if (!(closed = finishSink()))
+        log.LogError("Failed to close the sink file.");
     m_writeClosed = true;
     return closed;
 }
 
 // From another source into a stream
 
-bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ClsStream& out, size_t receiveSize,
+bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ByteStream& out, size_t receiveSize,
                          uint32_t timeoutMs, const _qvIoParams& io, LogBase& log) {
     DataBufferView* ahead = source.rumGetBuffer();
     if (!ahead) {
@@ -193,7 +126,7 @@ bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ClsStream& o
     }
 }
 
-bool rumReceiveToEndToStream(ReadUntilMatchSrc& source, ClsStream& out, size_t receiveSize, uint32_t timeoutMs,
+bool rumReceiveToEndToStream(ReadUntilMatchSrc& source, ByteStream& out, size_t receiveSize, uint32_t timeoutMs,
                              const _qvIoParams& io, LogBase& log) {
     DataBufferView* ahead = source.rumGetBuffer();
     if (!ahead) {
