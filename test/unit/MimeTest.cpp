@@ -345,3 +345,116 @@ TEST(Mime, ReadsDamagedMessagesAlikeTwice) {
         if (HasFailure()) break;
     }
 }
+
+TEST(Mime, ReadsTheExamplesOfTheStandards) {
+    // RFC 2046, 5.1.1
+    auto simple = load(with(R"(From: Nathaniel Borenstein <nsb@bellcore.com>
+To: Ned Freed <ned@innosoft.com>
+Date: Sun, 21 Mar 1993 23:56:48 -0800 (PST)
+Subject: Sample message
+MIME-Version: 1.0
+Content-type: multipart/mixed; boundary="simple boundary"
+
+This is the preamble.  It is to be ignored, though it
+is a handy place for composition agents to include an
+explanatory note to non-MIME conformant readers.
+
+--simple boundary
+
+This is implicitly typed plain US-ASCII text.
+It does NOT end with a linebreak.
+--simple boundary
+Content-type: text/plain; charset=us-ascii
+
+This is explicitly typed plain US-ASCII text.
+It DOES end with a linebreak.
+
+--simple boundary--
+
+This is the epilogue.  It is also to be ignored.
+)",
+                            "\n", "\r\n"));
+    ASSERT_EQ(simple->getNumParts(), 2);
+    EXPECT_TRUE(simple->getPart(0)->getBodyDb().text().ends_with("NOT end with a linebreak."));
+    EXPECT_TRUE(simple->getPart(1)->getBodyDb().text().ends_with("DOES end with a linebreak.\r\n"));
+
+    // RFC 2049, appendix A
+    auto complex = load(with(R"(MIME-Version: 1.0
+From: Nathaniel Borenstein <nsb@nsb.fv.com>
+Subject: A multipart example
+Content-Type: multipart/mixed;
+              boundary=unique-boundary-1
+
+This is the preamble area of a multipart message.
+
+--unique-boundary-1
+
+  ... Some text appears here ...
+
+--unique-boundary-1
+Content-type: text/plain; charset=US-ASCII
+
+This could have been part of the previous part, but
+illustrates explicit versus implicit typing of body
+parts.
+
+--unique-boundary-1
+Content-Type: multipart/parallel; boundary=unique-boundary-2
+
+--unique-boundary-2
+Content-Type: audio/basic
+Content-Transfer-Encoding: base64
+
+YXVkaW8=
+
+--unique-boundary-2
+Content-Type: image/jpeg
+Content-Transfer-Encoding: base64
+
+aW1hZ2U=
+
+--unique-boundary-2--
+
+--unique-boundary-1
+Content-type: text/enriched
+
+This is <bold><italic>enriched.</italic></bold>
+<smaller>as defined in RFC 1896</smaller>
+
+--unique-boundary-1
+Content-Type: message/rfc822
+
+From: (mailbox in US-ASCII)
+Subject: (subject in US-ASCII)
+Content-Type: Text/plain; charset=ISO-8859-1
+Content-Transfer-Encoding: Quoted-printable
+
+  ... Additional text in ISO-8859-1 goes here ...
+
+--unique-boundary-1--
+)",
+                             "\n", "\r\n"));
+    StringBuffer structure;
+    complex->getStructure(false, structure);
+    EXPECT_EQ(with(std::string(structure.view()), "\r\n", "|"),
+              "multipart/mixed|    |    text/plain|    multipart/parallel|        audio/basic|        image/jpeg|"
+              "    text/enriched|    message/rfc822|");
+    EXPECT_EQ(complex->getPart(2)->getPart(1)->getBodyDb().text(), "image");
+    auto inner = load(complex->getPart(4)->getBodyDb().text());
+    EXPECT_EQ(inner->getCodePage(), 28591);
+    EXPECT_EQ(inner->getBodyDb().text(), "  ... Additional text in ISO-8859-1 goes here ...\r\n");
+
+    // RFC 2045, 6.7, and RFC 2231, 3 and 4.1
+    EXPECT_EQ(load("Content-Type: text/plain\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
+                   "Now's the time =\r\nfor all folk to come=\r\n to the aid of their country.")
+                  ->getBodyDb()
+                  .text(),
+              "Now's the time for all folk to come to the aid of their country.");
+    for (auto [value, name] :
+         {std::pair("filename*=us-ascii'en-us'This%20is%20%2A%2A%2Afun%2A%2A%2A", "This is ***fun***"),
+          {"filename*0*=us-ascii'en'This%20is%20even%20more%20;\r\n filename*1*=%2A%2A%2Afun%2A%2A%2A%20;\r\n"
+           " filename*2=\"isn't it!\"",
+           "This is even more ***fun*** isn't it!"}})
+        EXPECT_EQ(load("Content-Disposition: attachment; " + std::string(value) + "\r\n\r\n")->getFilename().view(),
+                  name);
+}

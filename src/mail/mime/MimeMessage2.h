@@ -212,11 +212,10 @@ public:
     MimeMessage2* findHtmlBody();  // no attachment
 
     // S/MIME: checks and opens what is signed or encrypted, and puts the content in its place.
-    // All layers of this part and those in it. False for one that doesn't come to an end.
-    bool unwrapSecurity(UnwrapInfo& info, _clsCades& cades, SystemCerts& certs, LogBase& log);
-    // One signed, or one encrypted, layer of this part alone
-    void unwrapSignedNoRecursion(UnwrapInfo& info, _clsCades& cades, SystemCerts& certs, LogBase& log);
-    void unwrapEncryptedNoRecursion(UnwrapInfo& info, _clsCades& cades, SystemCerts& certs, LogBase& log);
+    // All layers of this part and of those in it. False for one that doesn't come to an end.
+    bool unwrapSecurity(UnwrapInfo& info, const _clsCades& cades, SystemCerts& certs, LogBase& log);
+    // One layer of this part alone, of a kind that the wishes don't skip
+    void unwrapOneLayer(UnwrapInfo& info, const _clsCades& cades, SystemCerts& certs, LogBase& log);
     // Another part's content and content fields take the place of this one's; its other fields join.
     void replaceContentBy(MimeMessage2& other, LogBase& log);
 

@@ -13,6 +13,7 @@ struct UnwrapInfo {
     bool stopAtMultipartMixed = true;  // what is in such a part is left as it is
     bool skipEncrypted = false;
     bool skipSigned = false;
+    std::vector<Ref<Certificate>> expectedSigners;  // one of whom, or of whose issue, must have signed; none: anybody
 
     bool unwrapAttempted = false;
     bool signaturesValid = true;

@@ -20,7 +20,7 @@ class ClsXmlCertVault;
 // A message in parts (MIME), or one part of it. Objects that GetPart gives are on the same message: what one changes,
 // the others see. A part that was removed is no error: its object then has a new, empty message to itself.
 //
-// Documents (load and save) are in MimeDocuments.cpp, bodies in MimeBodies.cpp, S/MIME in MimeSecurity.cpp.
+// Documents (load and save) are in MimeDocuments.cpp, bodies in MimeBodies.cpp, S/MIME in MimeSigning.cpp.
 class ClsMime final : public ClsBase, public SystemCertsHolder {
 public:
     ClsMime() : m_message(makeRef<SharedMime>()), m_partId(m_message->root().getObjectId()) {}
@@ -228,10 +228,26 @@ private:
     bool loadBytes(std::string_view bytes, LogBase& log);
     bool loadXmlText(TextView xml, LogBase& log);
 
+    Ref<Certificate> takeCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log);
+    bool sign(const DataBuffer& content, const Ref<Certificate>& certificate, bool detached, DataBuffer& out,
+              LogBase& log);
+    bool addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey* key, bool transferHeaders);
+    bool convertToSigned(TextView method, ClsCert& cert, ClsPrivateKey* key);
+    bool encryptFor(const std::vector<Ref<Certificate>>& recipients, LogBase& log);
+    bool decryptMime(LogBase& log);
+    bool decryptUsingPfx(const DataBuffer& pfx, const XString& password, LogBase& log);
+    void beginOwnResults();
+    void beginUnwrapping();
+    Ref<ClsCert> certObject(Ref<Certificate> certificate, LogBase& log);
+    Ref<Certificate> signerAt(int index) const;
+    StringBuffer signingTimeAt(int index, LogBase& log) const;
+
     Guarded<Settings> m_settings;
     Ref<SharedMime> m_message;  // never none
     uint64_t m_partId;
     UnwrapInfo m_results;
+    bool m_resultsFromUnwrap = false;
+    std::vector<Ref<Certificate>> m_verifyCerts;
     std::vector<Ref<Certificate>> m_encryptCerts;
 };
 

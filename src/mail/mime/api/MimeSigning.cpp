@@ -1,0 +1,447 @@
+// S/MIME: signing, encrypting, and the way back.
+
+#include "core/MethodFrame.h"
+#include "crypto/random/Random.h"
+#include "io/SysTime.h"
+#include "mail/mime/api/AddressedPart.h"
+#include "pki/api/Cert.h"
+#include "pki/api/CertChain.h"
+#include "pki/api/PrivateKey.h"
+#include "pki/api/XmlCertVault.h"
+#include "pki/cms/CmsSigning.h"
+#include "pki/cms/Enveloping.h"
+
+namespace quarvel {
+
+namespace {
+
+// Fields that say what a part is, and stay with it.
+bool isContentField(const MimeField& field) {
+    return field.nameEquals("Content-Type") || field.nameEquals("Content-Disposition") ||
+           field.nameEquals("Content-Transfer-Encoding");
+}
+
+// Whoever checks a signature sees text with CR LF at its line ends, and may not see other bytes as they are.
+void makeCanonical(MimeMessage2& part, LogBase& log) {
+    for (int i = 0; i < part.getNumParts(); ++i) makeCanonical(*part.getPart(i), log);
+    const StringBuffer& encoding = part.getTransferEncoding();
+    if (part.getNumParts() > 0 || encoding.equalsNoCase("base64") || encoding.equalsNoCase("quoted-printable")) return;
+    if (!part.getBodyDb().hasBareLineEnding()) return;
+    if (part.isInCharset() || part.getContentType().beginsWith("message/")) {
+        StringBuffer text;
+        text.takeDataBuffer(part.getBodyDb());
+        text.toCRLF();
+        part.getBodyDb().takeSb(text);
+    } else {
+        part.setTransferEncoding("base64", log);
+    }
+}
+
+// ----=_NextPart_3f0_a12c_4be1b6d4.8f2a91c7
+void makeSigningBoundary(StringBuffer& out) {
+    StringBuffer uuid;
+    generateUuid(uuid);
+    std::string_view digits = uuid.view();
+    out.setString("----=_NextPart_");
+    out.append3(digits.substr(0, 3), "_", digits.substr(3, 4));
+    out.append3("_", digits.substr(9, 4), digits.substr(14, 4));
+    out.append2(".", digits.substr(24, 8));
+}
+
+// The part becomes a file with a CMS message. What is kept of a signed message around it no longer holds.
+void becomePkcs7(MimeMessage2& part, DataBuffer& der, const char* smimeType, bool xPkcs7, LogBase& log) {
+    part.removeAllParts();
+    part.setDisposition("attachment", "smime.p7m", log);
+    part.setTransferEncoding("base64", log);
+    part.clearCharset(log);
+    MimeMessage2::TypeFields fields;
+    fields.type = xPkcs7 ? "application/x-pkcs7-mime" : "application/pkcs7-mime";
+    fields.name = "smime.p7m";
+    fields.smimeType = smimeType;
+    fields.protocol = fields.micalg = fields.typeParam = "";
+    part.setContentTypeFields(fields, log);
+    part.getBodyDb().takeDb(der);
+    for (MimeMessage2* outer = &part; outer; outer = outer->getParent()) outer->getRawMimeDb().clear();
+}
+
+}  // namespace
+
+// Signing
+
+// The certificate to sign with, and its chain in the store.
+Ref<Certificate> ClsMime::takeCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log) {
+    mergeSysCerts(cert, log);
+    Ref<Certificate> certificate = cert.getCertPtr();
+    if (!certificate) {
+        log.LogError("Certificate is empty.");
+        return nullptr;
+    }
+    if (key && !certificate->hasPrivateKey(log) && !cert.setPrivateKey(*key, log)) return nullptr;
+    getSystemCerts()->addCertificate(certificate, log);
+    return certificate;
+}
+
+bool ClsMime::sign(const DataBuffer& content, const Ref<Certificate>& certificate, bool detached, DataBuffer& out,
+                   LogBase& log) {
+    const Settings settings = m_settings.snapshot();
+    CmsSigning signing;
+    signing.detached = detached;
+    signing.pss = settings.pss;
+    signing.hashId = settings.signingHashId;
+    StringBuffer name;
+    hashIdToName(settings.signingHashId, name);
+    log.LogDataSb("digestAlgorithm", name);
+    _qvMemoryDataSource source(content.bytes());
+    return createPkcs7Signature(source, {certificate}, *getSystemCerts(), out, signing, settings.cades, nullptr, log);
+}
+
+bool ClsMime::addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey* key, bool transferHeaders) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, method);
+    LogBase& log = frame.log();
+    LogContextExitor context(log, "addDetachedSignature");
+    log.LogDataBool("transferHeaders", transferHeaders);
+    const Ref<Certificate> certificate = takeCert(cert, key, log);
+    if (!certificate) return frame.finish(false);
+
+    DataBuffer mime, der;
+    getMimeDb(mime, log);
+    auto content = MimeMessage2::createNewObject();
+    content->loadMimeDb(mime, log);
+    makeCanonical(*content, log);
+    MimeHeader transferred;
+    if (transferHeaders) {
+        transferred.copyFrom(content->header());
+        content->removeNonContentFields();
+    }
+    mime.clear();
+    content->getMimeTextDb(mime, false, log);
+    if (mime.text().starts_with("\r\n\r\n")) mime.removeHead(2);  // a part without fields
+    if (!sign(mime, certificate, true, der, log)) {
+        log.LogError("createPkcs7Signature failed.");
+        return frame.finish(fail(log, "Failed to create detached signature"));
+    }
+    if (log.isVerbose()) log.LogInfo("The PCKS7 signature was created.  Now constructing the S/MIME...");
+
+    startNewMessage();
+    Addressed root(*this, log, Addressed::partsToo);
+    const bool xPkcs7 = setting(&Settings::xPkcs7);
+    const char* signatureType = xPkcs7 ? "application/x-pkcs7-signature" : "application/pkcs7-signature";
+    StringBuffer boundary, micalg;
+    makeSigningBoundary(boundary);
+    hashIdToName(setting(&Settings::signingHashId), micalg);
+    MimeMessage2::TypeFields fields;
+    fields.type = "multipart/signed";
+    fields.protocol = signatureType;
+    fields.micalg = micalg;
+    fields.boundary = boundary;
+    root->setContentTypeFields(fields, log);
+    for (int i = 0; i < transferred.getNumFields(); ++i) {
+        const MimeField& field = *transferred.getFieldAt(i);
+        if (!isContentField(field)) root->addHeaderField(field.name(), field.value(), log);
+    }
+
+    auto signature = MimeMessage2::createNewObject();
+    signature->setTransferEncoding("base64", log);
+    fields = {};
+    fields.type = signatureType;
+    fields.name = "smime.p7s";
+    signature->setContentTypeFields(fields, log);
+    signature->setDisposition("attachment", "smime.p7s", log);
+    signature->getBodyDb().takeDb(der);
+    content->setRawMime(mime.bytes());
+    root->addPart(std::move(content));
+    root->addPart(std::move(signature));
+    m_results.signers.push_back({certificate, {}});
+    return frame.finish(true);
+}
+
+bool ClsMime::AddDetachedSignature(ClsCert& cert) {
+    return addDetachedSignature("AddDetachedSignature", cert, nullptr, false);
+}
+bool ClsMime::AddDetachedSignature2(ClsCert& cert, bool transferHeaders) {
+    return addDetachedSignature("AddDetachedSignature2", cert, nullptr, transferHeaders);
+}
+bool ClsMime::AddDetachedSignaturePk(ClsCert& cert, ClsPrivateKey& key) {
+    return addDetachedSignature("AddDetachedSignaturePk", cert, &key, false);
+}
+bool ClsMime::AddDetachedSignaturePk2(ClsCert& cert, ClsPrivateKey& key, bool transferHeaders) {
+    return addDetachedSignature("AddDetachedSignaturePk2", cert, &key, transferHeaders);
+}
+
+// What an unwrapping found out is of another message than what comes now.
+void ClsMime::beginOwnResults() {
+    if (m_resultsFromUnwrap) m_results = {};
+    m_resultsFromUnwrap = false;
+}
+
+bool ClsMime::convertToSigned(TextView method, ClsCert& cert, ClsPrivateKey* key) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, method);
+    LogBase& log = frame.log();
+    LogContextExitor context(log, "convertToSigned");
+    const Ref<Certificate> certificate = takeCert(cert, key, log);
+    if (!certificate) return frame.finish(false);
+    DataBuffer mime, der;
+    getMimeDb(mime, log);
+    if (!sign(mime, certificate, false, der, log)) return frame.finish(fail(log, "Failed to create opaque signature."));
+    becomePkcs7(*Addressed(*this, log, Addressed::partsToo), der, "signed-data", setting(&Settings::xPkcs7), log);
+    beginOwnResults();
+    m_results.signers.push_back({certificate, {}});
+    return frame.finish(true);
+}
+
+bool ClsMime::ConvertToSigned(ClsCert& cert) { return convertToSigned("ConvertToSigned", cert, nullptr); }
+bool ClsMime::ConvertToSignedPk(ClsCert& cert, ClsPrivateKey& key) {
+    return convertToSigned("ConvertToSignedPk", cert, &key);
+}
+
+// Encrypting
+
+bool ClsMime::AddEncryptCert(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "AddEncryptCert");
+    Ref<Certificate> certificate = takeCert(cert, nullptr, frame.log());
+    if (certificate) m_encryptCerts.push_back(certificate);
+    return frame.finish(bool(certificate));
+}
+
+void ClsMime::ClearEncryptCerts() {
+    MethodFrame frame(*this, "ClearEncryptCerts");
+    m_encryptCerts.clear();
+}
+
+bool ClsMime::encryptFor(const std::vector<Ref<Certificate>>& recipients, LogBase& log) {
+    const Settings settings = m_settings.snapshot();
+    EnvelopeSettings envelope;
+    envelope.cipherId = settings.cipherId;
+    envelope.keyBits = settings.keyBits;
+    envelope.oaep = settings.oaep;
+    envelope.oaepHash = settings.oaepHashId;
+    envelope.oaepMgfHash = settings.oaepMgfHashId;
+    DataBuffer mime, der;
+    getMimeDb(mime, log);
+    _qvMemoryDataSource source(mime.bytes());
+    if (!createPkcs7Enveloped(source, recipients, der, envelope, nullptr, log)) return false;
+    becomePkcs7(*Addressed(*this, log, Addressed::partsToo), der, "enveloped-data", settings.xPkcs7, log);
+    beginOwnResults();
+    m_results.decryptCerts.insert(m_results.decryptCerts.end(), recipients.begin(), recipients.end());
+    return true;
+}
+
+bool ClsMime::Encrypt(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "Encrypt");
+    const Ref<Certificate> certificate = takeCert(cert, nullptr, frame.log());
+    return frame.finish(certificate && encryptFor({certificate}, frame.log()));
+}
+
+bool ClsMime::EncryptN() {
+    MethodFrame frame(*this, "EncryptN");
+    if (m_encryptCerts.empty())
+        return frame.finish(
+            fail(frame.log(), "Must first add certificates by calling AddEncryptCert one or more times."));
+    return frame.finish(encryptFor(std::vector(m_encryptCerts), frame.log()));
+}
+
+// Opening
+
+bool ClsMime::AddDecryptCert(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "AddDecryptCert");
+    return frame.finish(bool(takeCert(cert, nullptr, frame.log())));
+}
+
+bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {
+    CritSecPairExitor lock(*this, vault);
+    MethodFrame frame(*this, "UseCertVault");
+    return frame.finish(useCertVault(vault, frame.log()));
+}
+
+bool ClsMime::SetVerifyCert(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "SetVerifyCert");
+    Ref<Certificate> certificate = takeCert(cert, nullptr, frame.log());
+    if (certificate) m_verifyCerts.push_back(certificate);
+    return frame.finish(bool(certificate));
+}
+
+void ClsMime::beginUnwrapping() {
+    m_results = {};
+    m_results.expectedSigners = m_verifyCerts;
+    m_results.stopAtMultipartMixed = false;
+}
+
+bool ClsMime::decryptMime(LogBase& log) {
+    LogContextExitor context(log, "decryptMime");
+    beginUnwrapping();
+    m_results.skipSigned = true;
+    Addressed(*this, log, Addressed::partsToo)
+        ->unwrapOneLayer(m_results, setting(&Settings::cades), *getSystemCerts(), log);
+    return m_results.numEncryptedLayers > 0 ? m_results.decryptOk : fail(log, "Not an encrypted message");
+}
+
+bool ClsMime::Decrypt() {
+    MethodFrame frame(*this, "Decrypt");
+    return frame.finish(decryptMime(frame.log()));
+}
+
+bool ClsMime::DecryptUsingCert(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "DecryptUsingCert");
+    return frame.finish(takeCert(cert, nullptr, frame.log()) && decryptMime(frame.log()));
+}
+
+bool ClsMime::Devedor2(ClsCert& cert, ClsPrivateKey& key) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "Devedor2");
+    return frame.finish(cert.setPrivateKey(key, frame.log()) && takeCert(cert, nullptr, frame.log()) &&
+                        decryptMime(frame.log()));
+}
+
+bool ClsMime::Verify() {
+    MethodFrame frame(*this, "Verify");
+    LogBase& log = frame.log();
+    beginUnwrapping();
+    m_results.skipEncrypted = true;
+    Addressed(*this, log, Addressed::partsToo)
+        ->unwrapOneLayer(m_results, setting(&Settings::cades), *getSystemCerts(), log);
+    return frame.finish(m_results.numSignedLayers > 0 ? m_results.signaturesValid : fail(log, "Not a signed message"));
+}
+
+namespace {
+
+constexpr const char* resultFields[] = {"X-NumPartsSigned", "X-SignaturesValid", "X-NumPartsEncrypted", "X-Decrypted"};
+
+// A message may bring such fields, to look as if it had been checked.
+void removeResultFields(MimeMessage2& part) {
+    for (const char* name : resultFields) part.removeHeaderField(name, true);
+    for (int i = 0; i < part.getNumParts(); ++i) removeResultFields(*part.getPart(i));
+}
+
+void setResultFields(MimeMessage2& part, const UnwrapInfo& info, LogBase& log) {
+    auto set = [&](const char* countField, int count, const char* goodField, bool isGood) {
+        if (count == 0) return;
+        part.setHeaderField(countField, std::to_string(count), log);
+        part.setHeaderField(goodField, isGood ? "yes" : "no", log);
+    };
+    set(resultFields[0], info.numSignedLayers, resultFields[1], info.signaturesValid);
+    set(resultFields[2], info.numEncryptedLayers, resultFields[3], info.decryptOk);
+}
+
+void logResults(const UnwrapInfo& info, LogBase& log) {
+    const bool isSigned = info.numSignedLayers > 0, isEncrypted = info.numEncryptedLayers > 0;
+    log.LogInfo(isSigned && isEncrypted ? "This message was signed and encrypted"
+                : isSigned              ? "This message was signed, but not encrypted"
+                                        : "This message was encrypted, but not signed");
+    if (!info.signaturesValid)
+        log.LogError("Not all signatures were valid");
+    else if (isSigned)
+        log.LogInfo("All signatures are valid");
+    if (!info.decryptOk)
+        log.LogError("Not all data was decrypted");
+    else if (isEncrypted)
+        log.LogInfo("All data successfully decrypted");
+    if (isSigned) log.LogDataLong("num_parts_signed", info.numSignedLayers);
+    if (isEncrypted) log.LogDataLong("num_parts_encrypted", info.numEncryptedLayers);
+}
+
+}  // namespace
+
+bool ClsMime::UnwrapSecurity() {
+    MethodFrame frame(*this, "UnwrapSecurity");
+    LogBase& log = frame.log();
+    beginUnwrapping();
+    Addressed part(*this, log, Addressed::partsToo);
+    bool isWhole = part->unwrapSecurity(m_results, setting(&Settings::cades), *getSystemCerts(), log);
+    if (setting(&Settings::unwrapExtras)) {
+        removeResultFields(*part);
+        setResultFields(*part, m_results, log);
+    }
+    if (m_results.unwrapAttempted) logResults(m_results, log);
+    m_resultsFromUnwrap = true;
+    return frame.finish(isWhole && m_results.signaturesValid && m_results.decryptOk);
+}
+
+// Results
+
+int ClsMime::get_NumEncryptCerts() const {
+    CritSecExitor lock(*this);
+    return int(m_results.decryptCerts.size());
+}
+int ClsMime::get_NumSignerCerts() const {
+    CritSecExitor lock(*this);
+    return int(m_results.signers.size());
+}
+
+Ref<ClsCert> ClsMime::certObject(Ref<Certificate> certificate, LogBase& log) {
+    auto cert = ClsCert::createFromCert(std::move(certificate), log);
+    if (cert) cert->setSystemCerts(getSystemCerts());
+    return cert;
+}
+
+Ref<Certificate> ClsMime::signerAt(int index) const {
+    return index >= 0 && size_t(index) < m_results.signers.size() ? m_results.signers[size_t(index)].certificate
+                                                                  : nullptr;
+}
+
+Ref<ClsCert> ClsMime::GetSignerCert(int index) {
+    MethodFrame frame(*this, "GetSignerCert");
+    frame.log().LogDataLong("index", index);
+    return certObject(signerAt(index), frame.log());
+}
+
+Ref<ClsCert> ClsMime::GetEncryptCert(int index) {
+    MethodFrame frame(*this, "GetEncryptCert");
+    frame.log().LogDataLong("index", index);
+    bool isThere = index >= 0 && size_t(index) < m_results.decryptCerts.size();
+    return isThere ? certObject(m_results.decryptCerts[size_t(index)], frame.log()) : nullptr;
+}
+
+Ref<ClsCertChain> ClsMime::GetSignerCertChain(int index) {
+    MethodFrame frame(*this, "GetSignerCertChain");
+    if (Ref<Certificate> signer = signerAt(index))
+        return ClsCertChain::constructCertChain(signer, getSystemCerts(), true, true, frame.log());
+    frame.log().LogError("No signer cert at the given index.");
+    return nullptr;
+}
+
+// Empty, with the reason in the log, when there is none.
+StringBuffer ClsMime::signingTimeAt(int index, LogBase& log) const {
+    log.LogDataLong("index", index);
+    StringBuffer time;
+    if (index < 0 || size_t(index) >= m_results.signers.size())
+        log.LogError("Index out of range.");
+    else if (m_results.signers[size_t(index)].signingTime.isEmpty())
+        log.LogError("No timestamp included in digital signature.");
+    else
+        log.LogDataSb("timestamp", time = m_results.signers[size_t(index)].signingTime);
+    return time;
+}
+
+bool ClsMime::HasSignatureSigningTime(int index) {
+    MethodFrame frame(*this, "HasSignatureSigningTime");
+    bool hasTime = !signingTimeAt(index, frame.log()).isEmpty();
+    frame.log().LogDataBool("hasSignatureTimestamp", hasTime);
+    return hasTime;
+}
+
+bool ClsMime::GetSignatureSigningTimeStr(int index, XString& out) {
+    MethodFrame frame(*this, "GetSignatureSigningTime");
+    QuarvelSysTime time;
+    if (!time.setFromUtcTime12(signingTimeAt(index, frame.log()))) return frame.finish(false);
+    time.getRfc822StringX(out);
+    return frame.finish(true);
+}
+
+Ref<ClsCert> ClsMime::FindIssuer(ClsCert& cert) {
+    CritSecPairExitor lock(*this, cert);
+    MethodFrame frame(*this, "FindIssuer");
+    mergeSysCerts(cert, frame.log());
+    XString subject;
+    cert.get_SubjectDN(subject);
+    frame.log().LogDataX("subjectDN", subject);
+    return cert.findIssuer2(getSystemCerts(), frame.log());
+}
+
+}  // namespace quarvel
