@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "core/ByteReader.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "xml/xmp/XmpItem.h"
@@ -35,13 +36,17 @@ static size_t valueSize(uint16_t type) {
 uint64_t _qvTiff::Entry::size() const { return uint64_t(count) * valueSize(type); }
 
 uint16_t _qvTiff::get16(size_t at) const {
-    uint16_t low = m_tiff[at + !m_littleEndian], high = m_tiff[at + m_littleEndian];
-    return uint16_t(high << 8 | low);
+    uint16_t value = 0;
+    ByteReader reader(m_tiff.subspan(std::min(at, m_tiff.size())));
+    m_littleEndian ? reader.u16le(value) : reader.u16(value);
+    return value;
 }
 
 uint32_t _qvTiff::get32(size_t at) const {
-    uint32_t low = get16(at + (m_littleEndian ? 0 : 2)), high = get16(at + (m_littleEndian ? 2 : 0));
-    return high << 16 | low;
+    uint32_t value = 0;
+    ByteReader reader(m_tiff.subspan(std::min(at, m_tiff.size())));
+    m_littleEndian ? reader.u32le(value) : reader.u32(value);
+    return value;
 }
 
 bool _qvTiff::isTiff(std::span<const uint8_t> bytes) {

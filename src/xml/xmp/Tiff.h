@@ -46,7 +46,7 @@ private:
     };
     class Writer;
 
-    uint16_t get16(size_t at) const;
+    uint16_t get16(size_t at) const;  // 0 behind the end
     uint32_t get32(size_t at) const;
     bool holds(uint64_t start, uint64_t size) const { return start <= m_tiff.size() && size <= m_tiff.size() - start; }
     Entry entry(const Directory& directory, size_t index) const;
