@@ -159,6 +159,8 @@ test('keys from passwords and password hashes', () => {
   one.KeyLength = 128;
   assert.deepEqual(one.GenerateSecretKey('Grüße'), crypto.createHash('md5').update('Grüße').digest());
   assert.equal(one.GenEncodedSecretKey('x', ' ANSI '), null);
+  one.KeyLength = -8;
+  assert.equal(one.GenEncodedSecretKey('x', 'hex'), null);
 
   one.BCryptWorkFactor = 4;
   const hash = one.BCryptHash('Grüße');

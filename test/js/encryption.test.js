@@ -224,6 +224,15 @@ test('streams run beside their readers and writers, and leave other messages alo
   assert.equal(vedor().EncryptStream(self), false);
   assert.ok(fs.readFileSync(file('self')).equals(data));
 
+  // A decryption ends with the announced length: its source may stay open.
+  const open = new Stream(), writer = new Stream(), sealed = vedor().EncryptBytes(data);
+  assert.ok(writer.SetSinkStream(open));
+  Object.assign(open, { SinkFile: file('sink'), Length: sealed.length });
+  const opening = vedor().DecryptStreamAsync(open), opened = run(opening);
+  assert.ok(writer.WriteBytes(sealed));
+  await opened;
+  assert.ok(opening.GetResultBool() && fs.readFileSync(file('sink')).equals(data));
+
   // Under a password the whole stream is one message, too.
   for (const settings of [{}, { CryptAlgorithm: 'pbes2', PbesPassword: 'secret', PbesAlgorithm: 'aes' }]) {
     const by = vedor(settings), expected = by.EncryptBytes(data);

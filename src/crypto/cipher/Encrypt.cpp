@@ -112,6 +112,7 @@ bool _qvCrypt::encryptLast(_qvCryptContext& context, _qvSymSettings& settings, B
         in = in.first(in.size() - padded.getSize());
         if (padded.appendPadding(settings.paddingScheme, block) == 0 && removesPadding(settings))
             return failWith("Failed to generate random bytes.", log);
+        out.getAppendPtr(in.size() + padded.getSize());  // at once: a long text is not moved for its last block
     }
     if (!segment(true, context, settings, in, out, log) || !segment(true, context, settings, padded.bytes(), out, log))
         return failWith("encrypt segment failed.", log);

@@ -313,8 +313,10 @@ void ClsVedor2::RandomizeIV() {
 
 void ClsVedor2::RandomizeKey() {
     MethodFrame frame(*this, "RandomizeKey", MethodFrame::brief);
+    const int bits = get_KeyLength();
     SecretBytes key;
-    if (genRandomBytes(size_t(std::max(get_KeyLength(), 0)) / 8, key, frame.log())) put_SecretKey(key);
+    if (bits < 0) frame.log().LogError("KeyLength is negative.");
+    if (bits >= 0 && genRandomBytes(size_t(bits) / 8, key, frame.log())) put_SecretKey(key);
 }
 
 void ClsVedor2::SetEncodedSalt(const XString& text, const XString& encoding) {
@@ -357,7 +359,7 @@ bool ClsVedor2::GetEncodedAuthTag(const XString& encoding, XString& out) {
 }
 
 // Keys that other programs make from the same password in this way: quick to try out.
-void ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) const {
+bool ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "generateSecretKey");
     const _qvCharset charset = setting(&Settings::charset);
     const int bits = get_KeyLength();
@@ -366,13 +368,14 @@ void ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogB
     md5KeyMaterialFromXString(password, charset, out);
     log.LogDataInt64("numKeyMaterialBytes", int64_t(out.getSize()));
     log.LogDataLong("desiredKeyLengthInBits", bits);
-    out.setDataSize(std::min(out.getSize(), size_t(std::max(bits, 0)) / 8));
+    if (bits < 0) return fail(log, "KeyLength is negative.");
+    out.setDataSize(std::min(out.getSize(), size_t(bits) / 8));
+    return true;
 }
 
 bool ClsVedor2::GenerateSecretKey(const XString& password, DataBuffer& out) {
     MethodFrame frame(*this, "GenerateSecretKey");
-    generateSecretKey(password, out, frame.log());
-    return frame.finish(true);
+    return frame.finish(generateSecretKey(password, out, frame.log()));
 }
 
 bool ClsVedor2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
@@ -388,16 +391,16 @@ bool ClsVedor2::GenEncodedSecretKey(const XString& password, const XString& enco
     }
     out.setSecure(true);
     SecretBytes key;
-    generateSecretKey(password, key, frame.log());
-    return frame.finish(encodeNamed(key, encoding, out, frame.log()));
+    return frame.finish(generateSecretKey(password, key, frame.log()) &&
+                        encodeNamed(key, encoding, out, frame.log()));
 }
 
 void ClsVedor2::SetSecretKeyViaPassword(const XString& password) {
     MethodFrame frame(*this, "SetSecretKeyViaPassword");
     SecretBytes key;
-    generateSecretKey(password, key, frame.log());
-    m_hasKeyPassword = m_keyPassword.setSecString(m_protection, password, frame.log());
-    put_SecretKey(key);
+    m_hasKeyPassword = generateSecretKey(password, key, frame.log()) &&
+                       m_keyPassword.setSecString(m_protection, password, frame.log());
+    if (m_hasKeyPassword) put_SecretKey(key);
     frame.finish(m_hasKeyPassword);
 }
 
