@@ -55,6 +55,8 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_UuFilename, &ClsVedor2::put_UuFilename>("UuFilename"),
     property<&ClsVedor2::get_UuMode, &ClsVedor2::put_UuMode>("UuMode"),
     method<&ClsVedor2::AddEncryptCert>("AddEncryptCert"),
+    method<&ClsVedor2::AddPfxSourceData>("AddPfxSourceData"),
+    method<&ClsVedor2::AddPfxSourceFile>("AddPfxSourceFile"),
     method<&ClsVedor2::AddSigningCert>("AddSigningCert"),
     method<&ClsVedor2::AesKeyUnwrap>("AesKeyUnwrap"),
     method<&ClsVedor2::AesKeyWrap>("AesKeyWrap"),

@@ -187,6 +187,15 @@ test('openssl opens what is encrypted for certificates, and the other way round'
   assert.ok(cert.SetPrivateKey(keyOf('client')) && one.SetDecryptCert(cert));
   assert.ok(one.DecryptBytes(theirs).equals(content), one.LastErrorText);
   assert.equal(one.SetDecryptCert(new Cert()), false);
+
+  // A PFX file brings the certificate with its key.
+  const pfx = file('client.pfx'), found = Object.assign(new Vedor2(), { CryptAlgorithm: 'pki' });
+  assert.ok(openssl(['pkcs12', '-export', '-in', certificate('client.pem'), '-inkey', certificate('client.key'), '-passout', 'pass:secret', '-out', pfx]).ok);
+  assert.equal(found.AddPfxSourceFile(pfx, 'wrong'), false);
+  assert.equal(found.DecryptBytes(theirs).length, 0);
+  assert.ok(found.AddPfxSourceFile(pfx, 'secret') && found.AddPfxSourceData(fs.readFileSync(pfx), 'secret'), found.LastErrorText);
+  assert.ok(found.DecryptBytes(theirs).equals(content), found.LastErrorText);
+  assert.equal(found.GetDecryptCert().SerialNumber, cert.SerialNumber);
   assert.ok(one.DecryptBytes(signer().OpaqueSignBytes(content)).equals(content));
 });
 

@@ -236,7 +236,7 @@ test('streams run beside their readers and writers, and leave other messages alo
   // Under a password the whole stream is one message, too.
   for (const settings of [{}, { CryptAlgorithm: 'pbes2', PbesPassword: 'secret', PbesAlgorithm: 'aes' }]) {
     const by = vedor(settings), expected = by.EncryptBytes(data);
-    for (const [method, input, output] of [['EncryptStream', data, expected], ['DecryptStream', expected, data], ['EncryptStream', '', '']]) {
+    for (const [method, input, output] of [['EncryptStream', data, expected], ['DecryptStream', expected, data], ['EncryptStream', '', ''], ['DecryptStream', by.EncryptBytes(Buffer.alloc(0)), '']]) {
       const from = new Stream();
       from.SetSourceBytes(Buffer.from(input));
       from.SinkFile = file('sink');

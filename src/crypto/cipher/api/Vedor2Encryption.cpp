@@ -391,8 +391,7 @@ bool ClsVedor2::GenEncodedSecretKey(const XString& password, const XString& enco
     }
     out.setSecure(true);
     SecretBytes key;
-    return frame.finish(generateSecretKey(password, key, frame.log()) &&
-                        encodeNamed(key, encoding, out, frame.log()));
+    return frame.finish(generateSecretKey(password, key, frame.log()) && encodeNamed(key, encoding, out, frame.log()));
 }
 
 void ClsVedor2::SetSecretKeyViaPassword(const XString& password) {

@@ -176,6 +176,18 @@ Ref<ClsCert> ClsVedor2::withStore(Ref<ClsCert> cert) const {
     return cert;
 }
 
+bool ClsVedor2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+    MethodFrame frame(*this, "AddPfxSourceData");
+    const_cast<XString&>(password).setSecure(true);
+    return frame.finish(addPfxSourceData(pfx, password, frame.log()));
+}
+
+bool ClsVedor2::AddPfxSourceFile(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "AddPfxSourceFile");
+    const_cast<XString&>(password).setSecure(true);
+    return frame.finish(addPfxSourceFile(path, password, frame.log()));
+}
+
 // As AES_ENCRYPT of MySQL and MariaDB.
 
 static _qvSymSettings mySqlSettings(const XString& password) {

@@ -76,7 +76,7 @@ bool ClsVedor2::cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* p
     DataBuffer in, out;
     (encrypting ? in : out).setSecure(true);
     int64_t total = 0;
-    bool end = false, done = true;
+    bool end = false, done = true, wrote = false;
     while (done && !end) {
         const size_t held = in.getSize();
         done = stream.stream_read(in, false, 0, end, io, log);
@@ -85,6 +85,12 @@ bool ClsVedor2::cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* p
         total += count;
         // A decryption needs no more than the announced length: its source may stay open.
         if (!encrypting && length > 0 && total >= length) end = true;
+        if (!encrypting && log.isVerbose()) {
+            if (total == count) log.LogDataInt64("firstChunkSize", count);
+            if (end)
+                log.LogInfo(total == count ? "Received last chunk (first chunk is last chunk)."
+                                           : "Received last chunk.");
+        }
         if (monitor.consumeProgress(count, log)) {
             done = fail(log, "Aborted by the application.");
         } else if (!whole) {
@@ -93,13 +99,13 @@ bool ClsVedor2::cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* p
         } else if (end && total > 0) {
             done = cryptEnvelope(encrypting, id, in, out, log);
         }
-        done = done && (out.isEmpty() || stream.stream_write(out.getData(), out.getSize(), io, log));
+        if (done && !out.isEmpty()) done = wrote = stream.stream_write(out.getData(), out.getSize(), io, log);
         out.clear();
     }
     // A file is there, and empty, also when nothing was written.
     XString sinkFile;
     stream.get_SinkFile(sinkFile);
-    if (done && total == 0 && !sinkFile.isEmpty()) done = stream.stream_write("", 0, io, log);
+    if (done && !wrote && !sinkFile.isEmpty()) done = stream.stream_write("", 0, io, log);
     done = stream.finishSink() && done;
     if (done) monitor.consumeRemaining(log);
     return done;
