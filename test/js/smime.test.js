@@ -149,6 +149,8 @@ test('gpgsm agrees, both ways', (t) => {
 });
 
 test('encrypting for others, and opening it', () => {
+  openssl('pkcs12', '-export', '-in', 'bob.pem', '-inkey', 'bob.key', '-out', 'bob.p12', '-passout', 'pass:secret');
+  const pfx = fs.readFileSync(at('bob.p12'));
   for (const [settings, encrypt] of [
     [{}, (mime) => mime.Encrypt(certOf('bob', false))],
     [{ Pkcs7CryptAlg: 'aes', Pkcs7KeyLength: 256, OaepPadding: true }, (mime) => mime.Encrypt(certOf('bob', false))],
@@ -167,6 +169,10 @@ test('encrypting for others, and opening it', () => {
       (received) => received.AddDecryptCert(certOf('bob')) && received.Decrypt(),
       (received) => received.DecryptUsingCert(certOf('bob')),
       (received) => received.Devedor2(certOf('bob', false), keyOf('bob')),
+      (received) => !received.DecryptUsingPfxData(pfx, 'wrong') && received.DecryptUsingPfxData(pfx, 'secret'),
+      (received) => received.DecryptUsingPfxFile(at('bob.p12'), 'secret'),
+      (received) => received.AddPfxSourceData(pfx, 'secret') && received.Decrypt(),
+      (received) => received.AddPfxSourceFile(at('bob.p12'), 'secret') && received.Decrypt(),
     ]) {
       const received = load(mime.GetMimeBytes());
       assert.equal(received.DecryptUsingCert(certOf('bob', false)), false);  // without a key

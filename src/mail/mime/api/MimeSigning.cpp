@@ -252,6 +252,16 @@ bool ClsMime::AddDecryptCert(ClsCert& cert) {
     return frame.finish(bool(takeCert(cert, nullptr, frame.log())));
 }
 
+bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+    MethodFrame frame(*this, "AddPfxSourceData");
+    return frame.finish(addPfxSourceData(pfx, password, frame.log()));
+}
+
+bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "AddPfxSourceFile");
+    return frame.finish(addPfxSourceFile(path, password, frame.log()));
+}
+
 bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {
     CritSecPairExitor lock(*this, vault);
     MethodFrame frame(*this, "UseCertVault");
@@ -297,6 +307,23 @@ bool ClsMime::Devedor2(ClsCert& cert, ClsPrivateKey& key) {
     MethodFrame frame(*this, "Devedor2");
     return frame.finish(cert.setPrivateKey(key, frame.log()) && takeCert(cert, nullptr, frame.log()) &&
                         decryptMime(frame.log()));
+}
+
+bool ClsMime::decryptUsingPfx(const DataBuffer& pfx, const XString& password, LogBase& log) {
+    LogContextExitor context(log, "decryptUsingPfx");
+    return addPfxSourceData(pfx, password, log) && decryptMime(log);
+}
+
+bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
+    MethodFrame frame(*this, "DecryptUsingPfxData");
+    return frame.finish(decryptUsingPfx(pfx, password, frame.log()));
+}
+
+bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {
+    MethodFrame frame(*this, "DecryptUsingPfxFile");
+    frame.log().LogDataX("pfxPath", path);
+    DataBuffer pfx;
+    return frame.finish(pfx.loadFileX(path, frame.log()) && decryptUsingPfx(pfx, password, frame.log()));
 }
 
 bool ClsMime::Verify() {
