@@ -1,6 +1,7 @@
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "http/api/RestCall.h"
+#include "http/api/SocketEndpoint.h"
 #include "http/api/Url.h"
 #include "net/conn/api/Socket.h"
 
@@ -63,21 +64,7 @@ bool ClsRest::UseConnection(ClsSocket& connection, bool autoReconnect) {
     return call.run([&] {
         const Ref<ClsSocket> socket(&connection);
         const Ref<Socket2> adopted = socket->getConnectionRef();
-        const ClsSocket::Destination last = socket->lastDestination();
-        RestEndpoint to;
-        to.host.setString(last.hostname);
-        // An IPv6 address has more than one colon.
-        if (to.host.countCharOccurrences(':') == 1) to.host.chopAtFirstChar(':');
-        to.port = last.port;
-        to.tls = adopted && adopted->isTls();
-        to.autoReconnect = autoReconnect;
-        to.viaHttpProxy = socket->settings().httpProxy.hasHttpProxy();
-        to.reopen = [this, socket](const SocketParams& io, LogBase& log) {
-            const ClsSocket::Destination to = socket->lastDestination();
-            const uint32_t mostMs = uint32_t(get_IdleTimeoutMs());
-            const bool connected = socket->clsSocketConnect(to.hostname, to.port, to.tls, mostMs, io, log);
-            return connected ? socket->getConnectionRef() : nullptr;
-        };
+        const RestEndpoint to = endpointOf(socket, autoReconnect, [this] { return uint32_t(get_IdleTimeoutMs()); });
         checkAws(to.host, call.log());
         m_adopted.change([&](auto& last) { last = adopted ? socket : nullptr; });
         return call.exchange.useConnection(adopted, to, call.log());

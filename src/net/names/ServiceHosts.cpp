@@ -18,6 +18,22 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
         {"MwsEurope", "mws-eu.amazonservices"},
         {"RestDebugHost", "debug.invalid"},
         {"GoogleAccounts", "accounts.google.com"},
+        {"GoogleTokens", "www.googleapis.com"},
+        {"AzureAdLogin", "login.microsoftonline.com"},
+        {"GoogleName", "google"},
+        {"WixAuthorization", ".wix.com"},
+        {"WixTokens", "wix.com"},
+        {"WixApi", "wixapis.com"},
+        {"Wish", "merchant.wish.com"},
+        {"Ebay", "ebay.com"},
+        {"Xero", "xero.com"},
+        {"Fitbit", "fitbit.com"},
+        {"GetGo", "getgo.com"},
+        {"Intuit", "intuit.com"},
+        {"IntuitName", "intuit"},
+        {"Datev", "datev.de"},
+        {"DropboxName", "dropbox"},
+        {"VideoReview", ""},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

@@ -22,6 +22,24 @@ enum class ServiceHost {
     mwsEurope,
     restDebugHost,  // of requests that go nowhere
     googleAccounts,
+    googleTokens,
+    azureAdLogin,
+
+    // By which sign-ins with OAuth 2.0 know providers that want something else: a part of their addresses
+    googleName,
+    wixAuthorization,
+    wixTokens,
+    wixApi,
+    wish,
+    ebay,
+    xero,
+    fitbit,
+    getGo,
+    intuit,
+    intuitName,
+    datev,
+    dropboxName,
+    videoReview,
 };
 
 // These replace the output. The host is as it is written in the settings.

@@ -1,0 +1,68 @@
+#include "http/api/AuthGoogle.h"
+
+#include "core/MethodFrame.h"
+#include "http/api/SocketEndpoint.h"
+#include "pki/api/Pfx.h"
+#include "pki/api/PrivateKey.h"
+
+namespace quarvel {
+
+void ClsAuthGoogle::get_AccessToken(XString& out) const {
+    m_token.read([&](auto& token) { out.setFromUtf8(token.text); });
+}
+
+void ClsAuthGoogle::put_AccessToken(const XString& token) {
+    m_token.change([&](auto& own) { own.text.setString(token); });
+}
+
+void ClsAuthGoogle::put_ExpireNumSeconds(int seconds) {
+    m_account.change([=](auto& account) { account.expireNumSeconds = std::clamp(seconds, 1, 3600); });
+}
+
+void ClsAuthGoogle::put_Iat(int unixSeconds) {
+    m_account.change([=](auto& account) { account.issuedAt = unixSeconds; });
+}
+
+int ClsAuthGoogle::get_NumSecondsRemaining() const {
+    AccessToken token = m_token.snapshot();
+    token.lifetime = get_ExpireNumSeconds();
+    return token.getSecondsRemaining();
+}
+
+Ref<ClsPfx> ClsAuthGoogle::GetP12() { return m_p12.snapshot(); }
+
+bool ClsAuthGoogle::SetP12(ClsPfx& key) {
+    Ref<ClsPfx> held(&key);  // the former one is released outside the lock
+    m_p12.change([&](auto& own) { std::swap(own, held); });
+    return true;
+}
+
+bool ClsAuthGoogle::ObtainAccessToken(ClsSocket& connection, ProgressEvent* progress) {
+    MethodFrame frame(*this, "ObtainAccessToken", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, progress);
+    const GoogleAccount account = m_account.snapshot();
+    const Ref<ClsPfx> p12 = m_p12.snapshot();
+    AccessToken token;
+    m_token.change([&](auto& own) { own = token; });
+
+    const bool usesP12 = p12 && account.jsonKey.isEmpty();
+    _qvPublicKey key;
+    if (usesP12) {
+        LogContextExitor context(frame.log(), "usingP12");
+        const Ref<ClsPrivateKey> first = p12->pfxGetPrivateKey(0, frame.log());
+        if (!first || !first->copyPrivateKeyTo(key, frame.log())) {
+            frame.log().LogError("Failed to use private key.");
+            return frame.finish(false);
+        }
+    }
+    StringBuffer assertion;
+    RestExchange exchange;
+    if (!account.makeAssertion(usesP12 ? &key : nullptr, assertion, frame.log()) ||
+        !useConnectionOnce(exchange, connection, frame.log()) ||
+        !requestGoogleToken(assertion, exchange, token, SocketParams(&monitor), frame.log()))
+        return frame.finish(false);
+    m_token.change([&](auto& own) { own = std::move(token); });
+    return frame.finish(true);
+}
+
+}  // namespace quarvel

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "core/ClsBase.h"
+#include "http/auth/ServiceTokens.h"
+
+namespace quarvel {
+
+class ClsPfx;
+class ClsSocket;
+
+// Gets access tokens from Google for a service account. Rest sends them.
+class ClsAuthGoogle final : public ClsBase {
+public:
+    void get_AccessToken(XString& out) const;
+    void put_AccessToken(const XString& token);
+    void get_EmailAddress(XString& out) const { get(&GoogleAccount::emailAddress, out); }
+    void put_EmailAddress(const XString& address) { set(&GoogleAccount::emailAddress, address); }
+    int get_ExpireNumSeconds() const { return m_account.snapshot().expireNumSeconds; }
+    void put_ExpireNumSeconds(int seconds);
+    int get_Iat() const { return m_account.snapshot().issuedAt; }
+    void put_Iat(int unixSeconds);
+    void get_JsonKey(XString& out) const { get(&GoogleAccount::jsonKey, out); }
+    void put_JsonKey(const XString& text) { set(&GoogleAccount::jsonKey, text); }
+    int get_NumSecondsRemaining() const;
+    void get_Scope(XString& out) const { get(&GoogleAccount::scope, out); }
+    void put_Scope(const XString& scope) { set(&GoogleAccount::scope, scope); }
+    void get_SubEmailAddress(XString& out) const { get(&GoogleAccount::subEmailAddress, out); }
+    void put_SubEmailAddress(const XString& address) { set(&GoogleAccount::subEmailAddress, address); }
+    bool get_Valid() const { return m_token.snapshot().valid; }
+
+    Ref<ClsPfx> GetP12();
+    bool SetP12(ClsPfx& key);
+    // Over a connection to the host of the tokens.
+    bool ObtainAccessToken(ClsSocket& connection, ProgressEvent* progress);
+
+private:
+    void get(StringBuffer GoogleAccount::*which, XString& out) const {
+        m_account.read([&](auto& all) {
+            out.setSecure((all.*which).isSecure());
+            out.setFromUtf8(all.*which);
+        });
+    }
+    void set(StringBuffer GoogleAccount::*which, TextView value) {
+        m_account.change([&](auto& all) { (all.*which).setString(value); });
+    }
+
+    Guarded<GoogleAccount> m_account;
+    Guarded<AccessToken> m_token;
+    Guarded<Ref<ClsPfx>> m_p12;
+};
+
+}  // namespace quarvel

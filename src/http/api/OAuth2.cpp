@@ -1,0 +1,177 @@
+#include "http/api/OAuth2.h"
+
+#include "core/MethodFrame.h"
+#include "http/api/SocketEndpoint.h"
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+// Settings and tokens
+
+void ClsOAuth2::get(StringBuffer OAuth2Settings::*which, XString& out) const {
+    m_settings.read([&](auto& all) { out.setFromUtf8(all.*which); });
+}
+
+void ClsOAuth2::putAsIs(StringBuffer OAuth2Settings::*which, TextView text) {
+    m_settings.change([&](auto& all) { (all.*which).setString(text); });
+}
+
+void ClsOAuth2::putTrimmed(StringBuffer OAuth2Settings::*which, TextView text) {
+    m_settings.change([&](auto& all) {
+        (all.*which).setString(text);
+        (all.*which).trim();
+    });
+}
+
+void ClsOAuth2::put_NonceLength(int bytes) {
+    putValue(&OAuth2Settings::nonceLength, bytes > 0 ? std::min(bytes, 512) : 4);
+}
+
+OAuth2Tokens& ClsOAuth2::SignIn::current() {
+    if (flow) flow->takeTokens(tokens);
+    return tokens;
+}
+
+void ClsOAuth2::getToken(StringBuffer OAuth2Tokens::*which, XString& out) const {
+    m_signIn.change([&](auto& signIn) { out.setFromUtf8(signIn.current().*which); });
+}
+
+void ClsOAuth2::putToken(StringBuffer OAuth2Tokens::*which, TextView text) {
+    m_signIn.change([&](auto& signIn) {
+        StringBuffer& token = signIn.current().*which;
+        token.setString(text);
+        token.trim();
+    });
+}
+
+bool ClsOAuth2::AddAuthQueryParam(const XString& name, const XString& value) {
+    m_settings.change([&](auto& all) { all.authQueryParams.addParam(name, value, false); });
+    return true;
+}
+
+bool ClsOAuth2::AddTokenQueryParam(const XString& name, const XString& value) {
+    m_settings.change([&](auto& all) { all.tokenQueryParams.addParam(name, value, false); });
+    return true;
+}
+
+bool ClsOAuth2::SetRefreshHeader(const XString& name, const XString& value) {
+    m_settings.change([&](auto& all) {
+        if (value.isEmpty())
+            all.refreshHeaders.removeParam(name, true);
+        else
+            all.refreshHeaders.addParam(name, value, true);
+    });
+    return true;
+}
+
+bool ClsOAuth2::UseConnection(ClsSocket& socket) {
+    Ref<ClsSocket> held(&socket);  // the former one is released outside the lock
+    m_connection.change([&](auto& own) { std::swap(own, held); });
+    return true;
+}
+
+// A socket of the application's connects when it is not connected; without one, the exchange does it.
+OAuth2Connector ClsOAuth2::connector() const {
+    return [socket = m_connection.snapshot()](RestExchange& exchange, const UrlObject& endpoint, const SocketParams& io,
+                                              LogBase& log) {
+        if (!socket) return exchange.connect(endpoint.host, endpoint.port, endpoint.tls, true, io, log);
+        if (socket->get_IsConnected()) {
+            log.LogInfo("Using existing connection...");
+        } else {
+            XString host;
+            host.setFromUtf8(endpoint.host);
+            const uint32_t mostMs = socket->settings().connectTimeoutMs;
+            if (!socket->clsSocketConnect(host, endpoint.port, endpoint.tls, mostMs, io, log)) return false;
+        }
+        const auto mostMs = [=] { return socket->settings().connectTimeoutMs; };
+        return exchange.useConnection(socket->getConnectionRef(), endpointOf(socket, true, mostMs), log);
+    };
+}
+
+bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
+    MethodFrame frame(*this, "RefreshAccessToken", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, progress);
+    OAuth2Settings settings = m_settings.snapshot();
+    settings.options = frame.log().options();
+    OAuth2Tokens tokens = m_signIn.change([](auto& signIn) { return signIn.current(); });
+    const bool success = refreshAccessToken(settings, tokens, connector(), SocketParams(&monitor), frame.log());
+    m_signIn.change([&](auto& signIn) { signIn.current() = std::move(tokens); });
+    return frame.finish(success);
+}
+
+// The flow
+
+Ref<OAuth2Flow> ClsOAuth2::flow() const {
+    return m_signIn.read([](auto& signIn) { return signIn.flow; });
+}
+
+int ClsOAuth2::get_AuthFlowState() const {
+    const auto current = flow();
+    return current ? current->state() : OAuth2Flow::none;
+}
+
+void ClsOAuth2::get_FailureInfo(XString& out) const {
+    if (const auto current = flow()) current->getFailureInfo(out);
+}
+
+bool ClsOAuth2::GetRedirectRequestParam(const XString& name, XString& out) {
+    const auto current = flow();
+    return current && current->getRedirectParam(name, out);
+}
+
+bool ClsOAuth2::Cancel() {
+    MethodFrame frame(*this, "Cancel", MethodFrame::brief);
+    frame.log().LogDataLong("authFlowState", get_AuthFlowState());
+    if (const auto current = flow()) current->cancel();
+    return true;
+}
+
+bool ClsOAuth2::StartAuth(XString& url) {
+    constexpr uint64_t longestMs = 2000;
+    Ref<OAuth2Flow> former = flow();
+    const int initialState = get_AuthFlowState();
+    const bool wasRunning = former && former->isRunning();
+    if (wasRunning) {
+        // Its port may be the one that this flow wants. Whatever it finds out later, nobody will see.
+        former->cancel();
+        const uint64_t end = platform::tickCount64() + longestMs;
+        while (former->isRunning() && platform::tickCount64() < end) platform::sleepMs(20);
+    }
+
+    MethodFrame frame(*this, "StartAuth");
+    LogBase& log = frame.log();
+    log.LogDataLong("initialAuthFlowState", initialState);
+    if (wasRunning) {
+        log.LogInfo("A listener background thread was already running.  Canceled it..");
+        log.LogDataLong("afterWaitAuthFlowState", former->state());
+    }
+    former = nullptr;
+    m_signIn.change([](auto& signIn) { signIn = {}; });
+    OAuth2Settings settings = m_settings.change([](auto& all) {
+        if (all.responseType.isEmpty() && !all.isGoogle()) all.responseType.setString("code");
+        return all;
+    });
+    settings.options = log.options();
+    const auto started = OAuth2Flow::start(settings, connector(), frame.log());
+    if (!started) return frame.finish(false);
+    StringBuffer text;
+    started->getAuthorizationUrl(text, log);
+    url.setFromUtf8(text);
+    m_signIn.change([&](auto& signIn) { signIn.flow = started; });
+    return frame.finish(true);
+}
+
+bool ClsOAuth2::Monitor(ProgressEvent* progress) {
+    MethodFrame frame(*this, "Monitor", MethodFrame::waiting);
+    ProgressMonitor monitor(*this, progress);
+    frame.log().LogDataLong("authFlowState", get_AuthFlowState());
+    for (Ref<OAuth2Flow> current; (current = flow()) && current->isRunning(); platform::sleepMs(50)) {
+        if (!monitor.abortCheck(frame.log())) continue;
+        frame.log().LogError("Aborted by application callback.");
+        return frame.finish(false);
+    }
+    frame.log().LogDataLong("finalAuthFlowState", get_AuthFlowState());
+    return frame.finish(true);
+}
+
+}  // namespace quarvel

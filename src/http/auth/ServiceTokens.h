@@ -1,0 +1,50 @@
+#pragma once
+
+#include "crypto/pk/KeyHolder.h"
+#include "http/rest/RestExchange.h"
+
+namespace quarvel {
+
+// Access tokens for programs, which no user has to grant: what they are asked for with, and how. The exchange is
+// connected to whom the token comes from.
+
+struct AccessToken {
+    AccessToken() { text.setSecure(true); }
+
+    StringBuffer text;
+    bool valid = false;       // the last request brought it
+    int64_t requestedAt = 0;  // in Unix seconds
+    int64_t lifetime = 0;     // in seconds
+    int getSecondsRemaining() const;
+};
+
+// As a client of a tenant of Azure AD.
+struct AzureAdClient {
+    AzureAdClient() { clientSecret.setSecure(true); }
+
+    StringBuffer tenantId, clientId, clientSecret, resource;
+
+    bool checkSettings(LogBase& log) const;
+    bool requestToken(RestExchange& exchange, AccessToken& token, const SocketParams& io, LogBase& log) const;
+};
+
+// As a service account at Google.
+struct GoogleAccount {
+    GoogleAccount() { jsonKey.setSecure(true); }
+
+    StringBuffer emailAddress;  // where the key does not name it
+    StringBuffer subEmailAddress, scope;
+    StringBuffer jsonKey;  // the text of the account's key file
+    int expireNumSeconds = 3600;
+    int issuedAt = 0;  // in Unix seconds; 0: now
+
+    // What the token is asked for with. A key that is given serves in place of the key file.
+    bool makeAssertion(const _qvPublicKey* otherKey, StringBuffer& assertion, LogBase& log) const;
+};
+bool requestGoogleToken(TextView assertion, RestExchange& exchange, AccessToken& token, const SocketParams& io,
+                        LogBase& log);
+
+// Replaces the output by the text in quotes that follows "access_token", wherever that stands.
+bool findAccessToken(TextView answer, StringBuffer& out, LogBase& log);
+
+}  // namespace quarvel
