@@ -2,6 +2,7 @@
 
 #include "core/ProgressMonitor.h"
 #include "http/auth/OAuth2Flow.h"
+#include "http/engine/HeaderLog.h"
 
 // What the thread of a flow does: it waits for the browser, reads what it brings, and gets the tokens.
 
@@ -23,16 +24,16 @@ int reasonOf(const SocketFindings& found) {
 // A start line or a form as the debug file may show it: codes and tokens open doors.
 std::string withoutSecrets(std::string_view text) {
     std::string shown;
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find_first_of("?& ", at), text.size() - 1) + 1;
-        const std::string_view part = text.substr(at, end - at);
-        const size_t equals = part.find('=');
-        StringBuffer name(part.substr(0, equals == part.npos ? 0 : equals));
-        const bool isSecret = name.containsNoCase("code") || name.containsNoCase("token");
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("?& "), text.size());
+        const std::string_view part = text.substr(0, end);
+        const size_t equals = std::min(part.find('='), part.size());
+        const StringBuffer name(part.substr(0, equals));
+        const bool isSecret = equals < part.size() && (name.containsNoCase("code") || name.containsNoCase("token"));
         shown += isSecret ? part.substr(0, equals + 1) : part;
         if (isSecret) shown += "***";
-        if (isSecret && text.find_first_of("?& ", end - 1) == end - 1) shown += part.back();
-        at = end;
+        shown += text.substr(end, 1);
+        text.remove_prefix(std::min(end + 1, text.size()));
     }
     return shown;
 }
@@ -132,8 +133,7 @@ void OAuth2Flow::listenForRedirect() {
     m_listener->sockCloseNoLog(Socket2::Closing::quick, 10);
     m_log.DebugLogLine(
         ".. exiting the OAuth2 background thread that waits for the redirect request from the browser on this "
-        "localhost "
-        "..");
+        "localhost ..");
 }
 
 Ref<Socket2> OAuth2Flow::accept(const SocketParams& io) {
@@ -163,7 +163,8 @@ bool OAuth2Flow::serve(Ref<Socket2> connection, StringBuffer& code, const Socket
             fail(reason, reasonOf(io.found));
         return false;
     };
-    const auto answer = [&](const std::string& fields, std::string_view body) {
+    const auto answer = [&](const char* tag, const std::string& fields, std::string_view body) {
+        m_log.DebugLogData(tag, fields);
         return browser.send("HTTP/1.1 200 OK\r\n" + fields + "Content-Length: " + std::to_string(body.size()) +
                             "\r\n\r\n" + std::string(body));
     };
@@ -172,10 +173,12 @@ bool OAuth2Flow::serve(Ref<Socket2> connection, StringBuffer& code, const Socket
         if (!browser.readLine(startLine)) return failWith("Socket read start line failed, reason = ");
         m_log.DebugLogData("receivedStartLine", withoutSecrets(startLine));
         if (!browser.readHeader(header)) return failWith("Socket read request header failed, reason = ");
+        logHttpHeader("receivedRequestHeader", withoutSecrets(header), m_log);
         if (!startLine.starts_with("GET /favicon.ico")) break;
         m_log.DebugLogLine(
             "Received a GET /favicon.ico, will respond with 200 response and will read the next incoming request..");
-        if (!answer("Content-Type: image/x-icon\r\nConnection: Keep-Alive\r\nContent-Transfer-Encoding: base64\r\n",
+        if (!answer("sendingFavIconResponse",
+                    "Content-Type: image/x-icon\r\nConnection: Keep-Alive\r\nContent-Transfer-Encoding: base64\r\n",
                     makeIcon()))
             return failWith("Socket send response header failed, reason = ");
     }
@@ -190,7 +193,8 @@ bool OAuth2Flow::serve(Ref<Socket2> connection, StringBuffer& code, const Socket
     const bool hasCode = !code.isEmpty();
     const StringBuffer& page = hasCode && isOurs ? m_settings.redirectAllowHtml : m_settings.redirectDenyHtml;
     const std::string_view plain = hasCode && isOurs ? defaultAllowPage : defaultDenyPage;
-    if (!answer("Content-Type: text/html\r\nConnection: close\r\n", page.isEmpty() ? plain : page.view()))
+    if (!answer("sendingResponseHeader", "Content-Type: text/html\r\nConnection: close\r\n",
+                page.isEmpty() ? plain : page.view()))
         return failWith("Socket send response header failed, reason = ");
     if (!hasCode) {
         m_log.DebugLogLine(".. the user denied authorization ..");

@@ -83,6 +83,23 @@ bool findAccessToken(TextView answer, StringBuffer& out, LogBase& log) {
     return out.setString(token.substr(0, std::min(token.find('"'), token.size())));
 }
 
+bool ServiceClaims::sign(const _qvPublicKey& key, StringBuffer& assertion, LogBase& log) const {
+    const int64_t start = issuedAt ? issuedAt : unixTime();
+    const auto claims = makeRef<ClsJsonObject>();
+    claims->updateString("iss", issuer, log);
+    claims->updateString("scope", scope, log);
+    claims->updateString("aud", audience, log);
+    if (!subject.isEmpty()) claims->updateString("sub", subject, log);
+    claims->updateNumber("exp", std::to_string(start + seconds), log);
+    claims->updateNumber("iat", std::to_string(start), log);
+    StringBuffer text;
+    claims->emitToSb(text, log);
+    log.LogDataSb("jwtClaimSet", text);
+    const std::span<const uint8_t> payload(reinterpret_cast<const uint8_t*>(text.getString()), text.getSize());
+    return createJws("{\"alg\":\"RS256\",\"typ\":\"JWT\"}", payload, {.key = &key}, assertion, log) ||
+           fail(log, "Failed to sign string.");
+}
+
 bool AzureAdClient::checkSettings(LogBase& log) const {
     const std::pair<const StringBuffer&, const char*> needed[] = {{clientId, "Missing client id."},
                                                                   {clientSecret, "Missing client secret."},
@@ -135,36 +152,27 @@ bool loadGoogleKey(TextView jsonKey, _qvPublicKey& key, StringBuffer& issuer, Lo
 }  // namespace
 
 bool GoogleAccount::makeAssertion(const _qvPublicKey* otherKey, StringBuffer& assertion, LogBase& log) const {
-    StringBuffer issuer, audience, wantedScope(scope), subject(subEmailAddress);
+    ServiceClaims claims;
     _qvPublicKey key;
     {
         LogContextExitor context(log, "getAuthPrivateKey");
-        if (!otherKey && !loadGoogleKey(jsonKey, key, issuer, log)) return false;
+        if (!otherKey && !loadGoogleKey(jsonKey, key, claims.issuer, log)) return false;
     }
     const _qvPublicKey& signer = otherKey ? *otherKey : key;
     if (!signer.isRsa() || !signer.isPrivateKey()) return fail(log, "Failed to use private key.");
 
-    if (issuer.isEmpty()) issuer = emailAddress;
-    serviceUrl(ServiceHost::googleTokens, googleTokenPath, audience);
-    for (StringBuffer* text : {&issuer, &wantedScope, &subject}) text->trim();
-    if (issuer.isEmpty()) log.LogError("Missing client email address");
-    if (wantedScope.isEmpty()) log.LogError("Missing scope");
-    if (issuer.isEmpty() || wantedScope.isEmpty()) return fail(log, "Missing one or more required property settings.");
-
-    const int64_t start = issuedAt ? issuedAt : unixTime();
-    const auto claims = makeRef<ClsJsonObject>();
-    claims->updateString("iss", issuer, log);
-    claims->updateString("scope", wantedScope, log);
-    claims->updateString("aud", audience, log);
-    if (!subject.isEmpty()) claims->updateString("sub", subject, log);
-    claims->updateNumber("exp", std::to_string(start + expireNumSeconds), log);
-    claims->updateNumber("iat", std::to_string(start), log);
-    StringBuffer text;
-    claims->emitToSb(text, log);
-    if (log.isVerbose()) log.LogDataSb("jwtClaimSet", text);
-    const std::span<const uint8_t> payload(reinterpret_cast<const uint8_t*>(text.getString()), text.getSize());
-    return createJws("{\"alg\":\"RS256\",\"typ\":\"JWT\"}", payload, {.key = &signer}, assertion, log) ||
-           fail(log, "Failed to sign string.");
+    if (claims.issuer.isEmpty()) claims.issuer = emailAddress;
+    claims.scope = scope;
+    claims.subject = subEmailAddress;
+    claims.issuedAt = issuedAt;
+    claims.seconds = expireNumSeconds;
+    serviceUrl(ServiceHost::googleTokens, googleTokenPath, claims.audience);
+    for (StringBuffer* text : {&claims.issuer, &claims.scope, &claims.subject}) text->trim();
+    if (claims.issuer.isEmpty()) log.LogError("Missing client email address");
+    if (claims.scope.isEmpty()) log.LogError("Missing scope");
+    if (claims.issuer.isEmpty() || claims.scope.isEmpty())
+        return fail(log, "Missing one or more required property settings.");
+    return claims.sign(signer, assertion, log);
 }
 
 bool requestGoogleToken(TextView assertion, RestExchange& exchange, AccessToken& token, const SocketParams& io,

@@ -28,6 +28,15 @@ struct AzureAdClient {
     bool requestToken(RestExchange& exchange, AccessToken& token, const SocketParams& io, LogBase& log) const;
 };
 
+// What a service account claims, as a token that its key has signed.
+struct ServiceClaims {
+    StringBuffer issuer, scope, audience, subject;  // the last may be empty
+    int64_t issuedAt = 0;                           // in Unix seconds; 0: now
+    int seconds = 3600;
+
+    bool sign(const _qvPublicKey& key, StringBuffer& assertion, LogBase& log) const;
+};
+
 // As a service account at Google.
 struct GoogleAccount {
     GoogleAccount() { jsonKey.setSecure(true); }
