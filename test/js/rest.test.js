@@ -354,6 +354,13 @@ test('moves streams both ways', async (t) => {
   written.WriteClose();
   assert.strictEqual((await task).GetResultString(), 'one two three');
 
+  // What was encoded before says so.
+  fs.writeFileSync(file('in.br'), zlib.brotliCompressSync(data));
+  rest.AddHeader('Content-Encoding', 'br');
+  ok(rest, rest.FullRequestStream('POST', '/length', source(file('in.br'))));
+  assert.strictEqual(rest.ResponseHdrByName('Content-Encoding'), 'br');
+  rest.AddHeader('Content-Encoding', '');
+
   const short = Object.assign(new Stream(), { Length: 10 });
   short.SetSourceString('short', 'utf-8');
   assert.strictEqual(rest.FullRequestStream('POST', '/', short), null);

@@ -103,10 +103,14 @@ private:
     bool makeStream(RestStream& stream, const RestService& service, RestContent& content, const SocketParams& io,
                     LogBase& log);
     void makeDigest(const RestService& service, RestContent& content) const;
+    MimeHeader::SkippedFields skippedFields(TextView verb, const RestContent& content, const RestService& service,
+                                            LogBase& log);
+    void renderRequestHeader(const MimeHeader::SkippedFields& skips, StringBuffer& out, LogBase& log);
     bool makeHead(RestHead& head, const RestContent& content, const RestService& service, StringBuffer& out,
                   const SocketParams& io, LogBase& log);
     bool makeStartLine(const RestHead& head, const RestService& service, StringBuffer& out, LogBase& log) const;
     RestEndpoint destination() const;
+    void describeDestination(RestHead& head) const;
     bool setHostHeader(LogBase& log);
     bool asksToContinue(LogBase& log) const;
     Outcome waitForContinue(const SocketParams& io, LogBase& log);

@@ -55,6 +55,14 @@ RestEndpoint RestExchange::destination() const {
     return to;
 }
 
+void RestExchange::describeDestination(RestHead& head) const {
+    const RestEndpoint to = destination();
+    head.host = to.host;
+    head.port = to.port;
+    head.tls = to.tls;
+    head.isPrivate = to.tls || debugMode;
+}
+
 bool RestExchange::setHostHeader(LogBase& log) {
     StringBuffer host;
     if (request.header.getMimeFieldUtf8("Host", host) && !host.isEmpty()) return true;
@@ -86,58 +94,66 @@ bool RestExchange::makeStartLine(const RestHead& head, const RestService& servic
     return out.append(" HTTP/1.1\r\n");
 }
 
+MimeHeader::SkippedFields RestExchange::skippedFields(TextView verb, const RestContent& content,
+                                                      const RestService& service, LogBase& log) {
+    MimeHeader::SkippedFields skips = rulesOf(content.form).skips;
+    if (content.form == RestForm::none) {
+        const bool hasLength = verb.view() == "POST" || verb.view() == "PUT";
+        if (hasLength) request.header.replaceMimeFieldUtf8("Content-Length", "0", log);
+        skips.contentLength = !hasLength;
+        skips.contentType = service.signsBody;
+    }
+    if (content.form == RestForm::bytes) skips.contentTransferEncoding = content.isJoinedMultipart || service.signsBody;
+    // A stream goes out as it is, and who has encoded it before says so.
+    StringBuffer compression;
+    if (content.form == RestForm::stream) {
+        getBodyCompression(request.header, compression, log);
+        skips.contentEncoding = !compression.isEmpty();
+    }
+    return skips;
+}
+
 bool RestExchange::makeHead(RestHead& head, const RestContent& content, const RestService& service, StringBuffer& out,
                             const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sendReqHeader");
     MimeHeader& header = request.header;
-    MimeHeader::SkippedFields skips = rulesOf(content.form).skips;
-    const bool isEmptyPost =
-        content.form == RestForm::none && (head.verb.view() == "POST" || head.verb.view() == "PUT");
-    if (isEmptyPost) header.replaceMimeFieldUtf8("Content-Length", "0", log);
-    skips.contentLength &= !isEmptyPost;
-    skips.contentTransferEncoding |=
-        content.isJoinedMultipart || (content.form == RestForm::bytes && service.signsBody);
-
-    // What signers don't see they cannot sign: a type that doesn't go out is away meanwhile.
+    head.skips = skippedFields(head.verb, content, service, log);
+    // What signers don't see they cannot sign: a type that doesn't go out is away meanwhile, and comes back as the
+    // last.
     StringBuffer type;
-    const bool hidesType = content.form == RestForm::none && service.signsBody;
-    if (hidesType) {
+    if (head.skips.contentType) {
         header.getMimeFieldUtf8("Content-Type", type);
         header.removeMimeField("Content-Type", true);
     }
-    head.skips = skips;
     head.target.setString(head.path);
     if (!isForm(header)) appendQueryParamsToPath(request.queryParams, head.target);
-    StringBuffer startLine, fields;
-    bool isReady = makeStartLine(head, service, startLine, log);
-    if (isReady)
-        m_sent.change([&](Sent& sent) {
-            sent.startLine = startLine;
-            sent.header.clear();
-        });
-    isReady = isReady && (!signer || signer->signHeader(head, log));
-    if (isReady) {
-        StringBuffer host, dropbox;
-        header.getMimeFieldUtf8("Host", host);
-        serviceHost(ServiceHost::dropboxLabel, dropbox);
-        if (!dropbox.isEmpty() && host.containsNoCase(dropbox)) header.setAllowEncoding(false);
-        header.m_allowHeaderFolding = allowHeaderFolding;
-        header.getMimeHeaderHttp2(fields, 0, skips, log);
-        m_sent.change([&](Sent& sent) { sent.header = fields; });
-    }
+    const bool isSigned = makeStartLine(head, service, out, log) && (!signer || signer->signHeader(head, log));
+    StringBuffer fields;
+    if (isSigned) renderRequestHeader(head.skips, fields, log);
     if (!type.isEmpty()) header.appendMimeField("Content-Type", type, log);
-    if (!isReady) return false;
+    if (!isSigned) return false;
 
+    m_sent.change([&](Sent& sent) {
+        sent.startLine = out;
+        sent.header = fields;
+    });
+    out.append2(fields, "\r\n");
     if (io.monitor() && (!m_isFull || percentDoneOnSend) && content.form != RestForm::streamInChunks)
-        io.monitor()->progressReset(int64_t(startLine.getSize() + fields.getSize() + 2 + head.bodyLength));
-    startLine.append2(fields, "\r\n");
-    if (log.isVerbose() && !isConfidential) logHttpHeader("requestHeader", startLine, log);
-    if (log.isVerbose() && !content.transcript.isEmpty()) {
-        const std::string all = std::string(startLine.view()) + std::string(content.transcript.view());
-        logHttpHeader("httpRequest", all, log);
-    }
-    out.takeSb(startLine);
+        io.monitor()->progressReset(int64_t(out.getSize() + head.bodyLength));
+    if (log.isVerbose() && !isConfidential) logHttpHeader("requestHeader", out, log);
+    if (log.isVerbose() && !content.transcript.isEmpty())
+        logHttpHeader("httpRequest", std::string(out.view()) + std::string(content.transcript.view()), log);
     return true;
+}
+
+void RestExchange::renderRequestHeader(const MimeHeader::SkippedFields& skips, StringBuffer& out, LogBase& log) {
+    MimeHeader& header = request.header;
+    StringBuffer host, dropbox;
+    header.getMimeFieldUtf8("Host", host);
+    serviceHost(ServiceHost::dropboxLabel, dropbox);
+    if (!dropbox.isEmpty() && host.containsNoCase(dropbox)) header.setAllowEncoding(false);
+    header.m_allowHeaderFolding = allowHeaderFolding;
+    header.getMimeHeaderHttp2(out, 0, skips, log);
 }
 
 }  // namespace quarvel
