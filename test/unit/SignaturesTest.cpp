@@ -7,6 +7,7 @@
 
 #include "PythonJudge.h"
 #include "header/MimeHeader.h"
+#include "http/auth/RestSigning.h"
 #include "http/engine/AwsSigner.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpRequestBuilder.h"
@@ -128,6 +129,28 @@ TEST(OAuth1, SignsAsAnotherImplementationDoes) {
         EXPECT_EQ(askPython(signAgain, input), "True\n") << input;
         EXPECT_TRUE(header.view().ends_with("oauth_version=\"1.0\"\r\n"));
     }
+}
+
+TEST(OAuth1, SignsRestRequestsAsAnotherImplementationDoes) {
+    LogNull log;
+    OAuth1Params oauth;
+    oauth.consumerKey.setString("key");
+    oauth.consumerSecret.setString("con sumer&");
+    oauth.token.setString("tok,en");
+    oauth.tokenSecret.setString("token=secret");
+    oauth.signatureMethod.setString("HMAC-SHA1");
+    RestSigning signing;
+    signing.oauth1 = [&](const auto& use) { return use(oauth); };
+    MimeHeader header;
+    _qvParamSet params;
+    params.addParam("a2", "r b", false);
+    RestHead head{"GET", "/r%20v?b5=%3D%253D&a3=a&c%40=", header, params};
+    head.host.setString("Example.com");
+    head.port = 8080;
+    StringBuffer value;
+    ASSERT_TRUE(signing.signHeader(head, log) && header.getMimeFieldUtf8("Authorization", value));
+    const std::string input = "GET\nhttp://example.com:8080/r%20v?b5=%3D%253D&a3=a&c%40=&a2=r%20b\n\n";
+    EXPECT_EQ(askPython(signAgain, input + value.getString()), "True\n") << value.getString();
 }
 
 TEST(OAuth1, ReportsWhatItCannotSign) {
