@@ -18,7 +18,6 @@ class ClsBinData;
 class ClsCert;
 class ClsCertChain;
 class ClsHttp;
-class Pkcs7;
 class ClsPrivateKey;
 class ClsSecureString;
 class ClsStream;
@@ -395,7 +394,6 @@ private:
     bool verifyOpaqueSignature(const DataBuffer& signature, DataBuffer& out, LogBase& log);
     bool verifyDetachedSignature2(const Content& content, const DataBuffer& signature, LogBase& log);
     bool verifyText(TextView method, const XString& text, const XString& signature);
-    bool isByExpectedSigner(const Pkcs7& message, SystemCerts& store, LogBase& log) const;
     bool decodePem(const XString& text, DataBuffer& out, LogBase& log);
 
     Guarded<Settings> m_settings;

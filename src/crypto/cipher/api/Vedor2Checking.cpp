@@ -8,6 +8,7 @@
 #include "io/FileSys.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
+#include "pki/cms/ExpectedSigners.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/SignedAttributeList.h"
 
@@ -31,27 +32,6 @@ constexpr const char* pemEnd = "-----END PKCS7-----";
 
 }  // namespace
 
-// Where the application has named certificates to expect, somebody who signed must have one of them, or one that they
-// stand behind.
-bool ClsVedor2::isByExpectedSigner(const Pkcs7& message, SystemCerts& store, LogBase& log) const {
-    if (m_verifyCerts.empty()) return true;
-    auto isExpected = [&](const Ref<Certificate>& certificate) {
-        for (const auto& expected : m_verifyCerts) {
-            const auto a = expected->x509()->der(), b = certificate->x509()->der();
-            if (std::equal(a.begin(), a.end(), b.begin(), b.end())) return true;
-        }
-        return false;
-    };
-    for (int i = 0; i < message.getNumSignerCerts(); ++i) {
-        ExtPtrArrayRc<Certificate> chain;
-        bool reachesRoot;
-        store.buildCertChain(message.getSignerCert(i), true, chain, reachesRoot, log);
-        for (int link = 0; link < chain.getSize(); ++link)
-            if (isExpected(chain.elementAt(link))) return true;
-    }
-    return fail(log, "No signer has a certificate that was given to SetVerifyCert, or one that was issued by it.");
-}
-
 bool ClsVedor2::verifyOpaqueSignature(const DataBuffer& given, DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "verifyOpaqueSignature");
     m_lastSigners.change([](auto& signers) { signers.clearLastSigningCertInfo(); });
@@ -74,7 +54,7 @@ bool ClsVedor2::verifyOpaqueSignature(const DataBuffer& given, DataBuffer& out, 
         return fail(log, "Failed to create PKCS7 from DER.");
     const bool good = message.verifyOpaqueSignature(out, setting(&Settings::cades), *store, {}, log);
     m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    const bool accepted = good && isByExpectedSigner(message, *store, log);
+    const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, *store, log);
     if (!accepted && !log.hasOption("CMS_ALWAYS_EXTRACT")) out.clear();
     return accepted;
 }
@@ -98,7 +78,7 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
         good = message.verifyDetachedSignature(source, cades, *store, {}, log);
     }
     m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    return good && isByExpectedSigner(message, *store, log);
+    return good && isByExpectedSigner(message, m_verifyCerts, *store, log);
 }
 
 // Detached signatures
