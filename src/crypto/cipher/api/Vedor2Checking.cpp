@@ -253,11 +253,12 @@ bool ClsVedor2::HasSignatureSigningTime(int index) {
 }
 
 bool ClsVedor2::GetSignedAttributes(int signerIndex, ClsBinData& signature, ClsStringBuilder& out) {
-    MethodFrame frame(*this, "GetSignedAttributes");
-    DataBuffer der;
-    signature.GetBinary(der);
     XString json;
-    if (!getSignedAttributes(signerIndex, der, json.getUtf8SbRw(), frame.log())) return false;
+    {
+        CritSecPairExitor locks(*this, signature);
+        MethodFrame frame(*this, "GetSignedAttributes");
+        if (!getSignedAttributes(signerIndex, signature.data(), json.getUtf8SbRw(), frame.log())) return false;
+    }
     return out.Append(json);
 }
 

@@ -179,13 +179,13 @@ bool ClsVedor2::EncryptBd(ClsBinData& data) {
 }
 
 bool ClsVedor2::EncryptSb(ClsStringBuilder& text, ClsBinData& out) {
-    MethodFrame frame(*this, "EncryptSb");
     XString copy;
     text.toString(copy);
+    CritSecPairExitor locks(*this, out);
+    MethodFrame frame(*this, "EncryptSb");
     SecretBytes bytes;
     DataBuffer encrypted;
     const bool done = toBytes(copy, bytes, frame.log()) && encryptBytesNew(bytes, encrypted, frame.log());
-    CritSecExitor lock(out);
     out.data().takeDb(encrypted);
     return frame.finish(done);
 }
@@ -237,17 +237,18 @@ bool ClsVedor2::DecryptBd(ClsBinData& data) {
 }
 
 bool ClsVedor2::DecryptSb(ClsBinData& data, ClsStringBuilder& out) {
-    MethodFrame frame(*this, "DecryptSb");
-    DataBuffer encrypted, decrypted;
     XString text;
-    data.GetBinary(encrypted);
-    const bool done = decryptBytesNew(encrypted, decrypted, frame.log()) && toText(decrypted, text, frame.log());
-    if (done) {
-        out.Append(text);
-        CritSecExitor lock(data);
-        data.data().takeDb(decrypted);
+    bool done;
+    {
+        CritSecPairExitor locks(*this, data);
+        MethodFrame frame(*this, "DecryptSb");
+        DataBuffer decrypted;
+        done = frame.finish(decryptBytesNew(data.data(), decrypted, frame.log()) &&
+                            toText(decrypted, text, frame.log()));
+        if (done) data.data().takeDb(decrypted);
     }
-    return frame.finish(done);
+    // With no other lock held: two at most are taken, and those by their addresses.
+    return done && out.Append(text);
 }
 
 bool ClsVedor2::DecryptSecureENC(const XString& text, ClsSecureString& out) {
