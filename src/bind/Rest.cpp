@@ -6,7 +6,10 @@
 #include "bind/connection.h"
 #include "http/api/AuthAws.h"
 #include "http/api/AuthAzure.h"
+#include "http/api/AuthAzureAD.h"
+#include "http/api/AuthGoogle.h"
 #include "http/api/OAuth1.h"
+#include "http/api/OAuth2.h"
 #include "http/api/Url.h"
 #include "json/api/JsonObject.h"
 #include "net/conn/api/Socket.h"
@@ -80,11 +83,14 @@ static constexpr Member members[] = {
     method<&ClsRest::SendReqStreamBody>("SendReqStreamBody", withAsync),
     method<&ClsRest::SendReqStringBody>("SendReqStringBody", withAsync),
     method<&ClsRest::SetAuthAws>("SetAuthAws"),
+    method<&ClsRest::SetAuthAzureAD>("SetAuthAzureAD"),
     method<&ClsRest::SetAuthAzureSas>("SetAuthAzureSas"),
     method<&ClsRest::SetAuthAzureStorage>("SetAuthAzureStorage"),
     method<&ClsRest::SetAuthBasic>("SetAuthBasic"),
     method<&ClsRest::SetAuthBasicSecure>("SetAuthBasicSecure"),
+    method<&ClsRest::SetAuthGoogle>("SetAuthGoogle"),
     method<&ClsRest::SetAuthOAuth1>("SetAuthOAuth1"),
+    method<&ClsRest::SetAuthOAuth2>("SetAuthOAuth2"),
     method<&ClsRest::SetMultipartBodyBd>("SetMultipartBodyBd"),
     method<&ClsRest::SetMultipartBodyBinary>("SetMultipartBodyBinary"),
     method<&ClsRest::SetMultipartBodySb>("SetMultipartBodySb"),

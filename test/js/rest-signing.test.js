@@ -2,7 +2,10 @@
 const assert = require('node:assert');
 const crypto = require('node:crypto');
 const { test } = require('node:test');
-const { AuthAws, AuthAzureSAS, AuthAzureStorage, AuthUtil, BinData, OAuth1, PrivateKey, Rest, SecureString } = require('../..');
+const {
+  AuthAws, AuthAzureAD, AuthAzureSAS, AuthAzureStorage, AuthGoogle, AuthUtil, BinData, OAuth1, OAuth2, PrivateKey, Rest,
+  SecureString,
+} = require('../..');
 
 // What a request would send: its start line, its fields and its body. Without a connection nothing is sent, and the host is a
 // made-up one.
@@ -136,6 +139,26 @@ test('keeps a Basic login from strangers', () => {
   assert.ok(!log.includes(expected.slice(6)));
   rest.ClearAuth();
   assert.ok(!('Authorization' in written(rest, 'FullRequestNoBody', 'GET', '/').fields));
+});
+
+test('sends access tokens, the last one where there are several', () => {
+  const rest = prepared();
+  rest.SetAuthAws(Object.assign(new AuthAws(), { AccessKey: 'ID', SecretKey: 'secret' }));
+  for (const [set, Holder, missing] of [['SetAuthGoogle', AuthGoogle, /No Google API access token\./],
+    ['SetAuthOAuth2', OAuth2, /No OAuth2 access token\./], ['SetAuthAzureAD', AuthAzureAD, /No Azure AD access token\./]]) {
+    const holder = new Holder();
+    assert.ok(rest[set](holder));
+    assert.match(written(rest, 'FullRequestNoBody', 'GET', '/').log, missing);
+    holder.AccessToken = set;  // read at each request
+    if (Holder === OAuth2) {
+      holder.TokenType = 'mac';
+      assert.match(written(rest, 'FullRequestNoBody', 'GET', '/').log, /Unrecognized token type/);
+      holder.TokenType = 'bearer';
+    }
+    const { fields } = written(rest, 'FullRequestNoBody', 'GET', '/');
+    assert.strictEqual(fields.Authorization, `Bearer ${set}`);
+    assert.ok(fields['x-amz-date']);
+  }
 });
 
 test('signs for Walmart', () => {

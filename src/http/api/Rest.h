@@ -6,10 +6,13 @@
 namespace quarvel {
 
 class ClsAuthAws;
+class ClsAuthAzureAD;
 class ClsAuthAzureSAS;
 class ClsAuthAzureStorage;
+class ClsAuthGoogle;
 class ClsBinData;
 class ClsOAuth1;
+class ClsOAuth2;
 class ClsSecureString;
 class ClsSocket;
 class ClsStringBuilder;
@@ -85,11 +88,14 @@ public:
 
     // Who signs the requests. All that are set take part.
     bool SetAuthAws(ClsAuthAws& auth);
+    bool SetAuthAzureAD(ClsAuthAzureAD& auth);
     bool SetAuthAzureSas(ClsAuthAzureSAS& auth);
     bool SetAuthAzureStorage(ClsAuthAzureStorage& auth);
     bool SetAuthBasic(const XString& login, const XString& password);
     bool SetAuthBasicSecure(ClsSecureString& login, ClsSecureString& password);
+    bool SetAuthGoogle(ClsAuthGoogle& auth);
     bool SetAuthOAuth1(ClsOAuth1& auth, bool useQueryParams);
+    bool SetAuthOAuth2(ClsOAuth2& auth);
     bool ClearAuth();
 
     // Whole requests

@@ -8,6 +8,19 @@
 
 namespace quarvel {
 
+namespace {
+
+template <class Holder>
+bool readToken(const Ref<Holder>& holder, StringBuffer& out) {
+    XString token;
+    token.setSecure(true);
+    if (holder) holder->get_AccessToken(token);
+    out.setString(token);
+    return bool(holder);
+}
+
+}  // namespace
+
 void ClsRest::Auth::setBasic(TextView login, TextView password, LogBase& log) {
     for (auto& [text, secret] : {std::pair(login, &m_login), std::pair(password, &m_password)}) {
         secret->secureClear();
@@ -21,6 +34,12 @@ void ClsRest::Auth::fill(RestSigning& signing, LogBase& log) {
     if (azureSas) signing.azureSas = azureSas->settings();
     if (oauth1) signing.oauth1 = [holder = oauth1](const auto& use) { return holder->use(use); };
     signing.oauth1InQuery = oauth1InQuery;
+    signing.hasGoogle = readToken(google, signing.googleToken);
+    signing.hasAzureAd = readToken(azureAd, signing.azureAdToken);
+    signing.hasOAuth2 = readToken(oauth2, signing.oauth2Token);
+    XString type;
+    if (oauth2) oauth2->get_TokenType(type);
+    signing.oauth2TokenType.setString(type);
     if (!m_login.isEmpty()) m_login.getSecStringSb(m_key, signing.basicLogin, log);
     if (!m_password.isEmpty()) m_password.getSecStringSb(m_key, signing.basicPassword, log);
 }
@@ -75,6 +94,18 @@ bool ClsRest::SetAuthAzureSas(ClsAuthAzureSAS& auth) {
 bool ClsRest::SetAuthAzureStorage(ClsAuthAzureStorage& auth) {
     return setAuth("SetAuthAzureStorage",
                    [&](Auth& all, LogBase&) { all.azureStorage = Ref<ClsAuthAzureStorage>(&auth); });
+}
+
+bool ClsRest::SetAuthAzureAD(ClsAuthAzureAD& auth) {
+    return setAuth("SetAuthAzureAD", [&](Auth& all, LogBase&) { all.azureAd = Ref<ClsAuthAzureAD>(&auth); });
+}
+
+bool ClsRest::SetAuthGoogle(ClsAuthGoogle& auth) {
+    return setAuth("SetAuthGoogle", [&](Auth& all, LogBase&) { all.google = Ref<ClsAuthGoogle>(&auth); });
+}
+
+bool ClsRest::SetAuthOAuth2(ClsOAuth2& auth) {
+    return setAuth("SetAuthOAuth2", [&](Auth& all, LogBase&) { all.oauth2 = Ref<ClsOAuth2>(&auth); });
 }
 
 bool ClsRest::SetAuthOAuth1(ClsOAuth1& auth, bool useQueryParams) {

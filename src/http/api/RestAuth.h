@@ -3,7 +3,10 @@
 #include "core/SecureData.h"
 #include "http/api/AuthAws.h"
 #include "http/api/AuthAzure.h"
+#include "http/api/AuthAzureAD.h"
+#include "http/api/AuthGoogle.h"
 #include "http/api/OAuth1.h"
+#include "http/api/OAuth2.h"
 #include "http/api/Rest.h"
 #include "http/auth/RestSigning.h"
 
@@ -14,6 +17,9 @@ struct ClsRest::Auth {
     Ref<ClsAuthAws> aws;
     Ref<ClsAuthAzureStorage> azureStorage;
     Ref<ClsAuthAzureSAS> azureSas;
+    Ref<ClsAuthGoogle> google;
+    Ref<ClsAuthAzureAD> azureAd;
+    Ref<ClsOAuth2> oauth2;
     Ref<ClsOAuth1> oauth1;
     bool oauth1InQuery = false;
 
