@@ -20,28 +20,31 @@ ClsRest::Call::Call(ClsRest& rest, TextView method, ProgressEvent* progress)
     exchange.streamNonChunked = rest.m_streamNonChunked;
     exchange.debugMode = rest.m_debugMode;
     exchange.percentDoneOnSend = rest.m_percentDoneOnSend;
-    rest.m_next.read([&](const Next& next) {
-        exchange.request = next.request;
-        m_changes = next.changes;
-        if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
-    });
-    exchange.bodySink = m_sink ? &*m_sink : nullptr;
-    rest.m_auth->change([&](Auth& auth) { auth.fill(m_signing, log()); });
-    exchange.signer = m_signing.isEmpty() ? nullptr : &m_signing;
 }
 
 ClsRest::Call::~Call() {
     if (!m_turn) return;
     exchange.bodySink = nullptr;
     exchange.signer = nullptr;
-    m_rest.m_next.change([&](Next& next) {
-        if (next.changes == m_changes) next.request = std::move(exchange.request);
-    });
+    if (m_tookRequest)
+        m_rest.m_next.change([&](Next& next) {
+            if (next.changes == m_changes) next.request = std::move(exchange.request);
+        });
     exchange.request = {};
     m_rest.takeFindings(io);
 }
 
-StringBuffer ClsRest::Call::substituted(const XString& path) {
+StringBuffer ClsRest::Call::takeRequest(const XString& path) {
+    m_rest.m_next.read([&](const Next& next) {
+        exchange.request = next.request;
+        m_changes = next.changes;
+        if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
+    });
+    m_tookRequest = true;
+    exchange.bodySink = m_sink ? &*m_sink : nullptr;
+    m_rest.m_auth->change([&](Auth& auth) { auth.fill(m_signing, log()); });
+    exchange.signer = m_signing.isEmpty() ? nullptr : &m_signing;
+
     StringBuffer out(path);
     exchange.request.pathParams.substituteAll(out);
     log().LogData("uriPath", QuarvelUrl::forLog(out));
@@ -51,7 +54,7 @@ StringBuffer ClsRest::Call::substituted(const XString& path) {
 bool ClsRest::Call::fullRequest(const XString& verb, const XString& path, const RestBody& body, XString& out) {
     out.clear();
     DataBuffer answer;
-    bool success = exchange.fullRequest(verb, substituted(path), body, answer, io, log());
+    bool success = exchange.fullRequest(verb, takeRequest(path), body, answer, io, log());
     if (m_sink && m_sink->takes(exchange.status())) {
         out.setFromUtf8(success ? "OK" : "FAIL");
         return success;

@@ -6,9 +6,8 @@
 
 namespace quarvel {
 
-// The frame of all methods that use the connection: it waits for its turn, and gives the exchange the object's settings
-// and what the next request carries. At the end the object takes over what the request has added there, unless the
-// application has changed something meanwhile.
+// The frame of all methods that use the connection: it waits for its turn, and gives the exchange the object's
+// settings.
 //
 //     Call call(*this, "ReadRespBodyBinary", progress);
 //     return call.run([&] { return call.exchange.readResponseBody(out, call.io, call.log()); });
@@ -25,8 +24,10 @@ public:
     // A reader on another thread: the program's own waits for the method.
     bool isTask() const { return m_isTask; }
 
-    // The path with its parameters put in
-    StringBuffer substituted(const XString& path);
+    // Gives the exchange what the next request carries and who signs it, and gives back the path with its parameters
+    // put in. At the end the object takes over what the request has added, unless the application has changed something
+    // meanwhile.
+    StringBuffer takeRequest(const XString& path);
     // A whole request, and its answer as text: "OK" or "FAIL" where a stream took the body. Replaces the output.
     bool fullRequest(const XString& verb, const XString& path, const RestBody& body, XString& out);
 
@@ -42,6 +43,7 @@ public:
 
 private:
     const Turn m_turn;
+    bool m_tookRequest = false;
     uint32_t m_changes = 0;
     std::optional<StreamSink> m_sink;
     RestSigning m_signing;

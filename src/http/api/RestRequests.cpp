@@ -108,7 +108,7 @@ bool ClsRest::FullRequestNoBodyBd(const XString& httpVerb, const XString& uriPat
     Call call(*this, "FullRequestNoBodyBd", progress);
     DataBuffer answer;
     const bool success = call.run([&] {
-        const StringBuffer path = call.substituted(uriPath);
+        const StringBuffer path = call.takeRequest(uriPath);
         return call.exchange.fullRequest(httpVerb, path, RestBody::none, answer, call.io, call.log());
     });
     replace(out, answer);
@@ -158,7 +158,7 @@ bool ClsRest::FullRequestStream(const XString& httpVerb, const XString& uriPath,
 bool ClsRest::sendRequest(TextView method, const XString& verb, const XString& path, const RestBody& body,
                           ProgressEvent* progress) {
     Call call(*this, method, progress);
-    return call.run([&] { return call.exchange.sendRequest(verb, call.substituted(path), body, call.io, call.log()); });
+    return call.run([&] { return call.exchange.sendRequest(verb, call.takeRequest(path), body, call.io, call.log()); });
 }
 
 bool ClsRest::SendReqNoBody(const XString& httpVerb, const XString& uriPath, ProgressEvent* progress) {

@@ -60,7 +60,8 @@ RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const 
     const Ref<Socket2> from = connection();
     if (!from || debugMode) return (log.LogError("No socket connection object."), Outcome::failed);
     RestReader reader(from, idleTimeoutMs, io, log);
-    for (;;) {
+    constexpr int mostInterim = 100;
+    for (int interim = 0; interim < mostInterim; ++interim) {
         DataBuffer text;
         if (!reader.readHeader(text)) {
             const Outcome outcome = failToSend("Failed to read response header.", io, log);
@@ -83,6 +84,8 @@ RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const 
         }
         log.LogDataLong("interimStatusCode", code);
     }
+    m_connection.close(0, io, log);
+    return (log.LogError("The server sends interim answers without an end."), Outcome::failed);
 }
 
 bool RestExchange::loadAnswer(TextView text, LogBase& log) {
@@ -283,10 +286,12 @@ bool RestExchange::fullRequest(TextView verb, TextView path, const RestBody& bod
     out.clear();
     const bool isEmpty =
         (body.kind == RestBody::bytes && body.data.empty()) || (body.kind == RestBody::text && body.content->isEmpty());
-    m_isFull = true;
-    const bool success = sendAndRead(verb, path, isEmpty ? RestBody{} : body, out, io, log);
-    m_isFull = false;
-    return success;
+    struct Full {
+        explicit Full(bool& flag) : flag(flag) { flag = true; }
+        ~Full() { flag = false; }
+        bool& flag;
+    } full(m_isFull);
+    return sendAndRead(verb, path, isEmpty ? RestBody{} : body, out, io, log);
 }
 
 bool RestExchange::sendAndRead(TextView verb, TextView path, const RestBody& body, DataBuffer& out,

@@ -30,7 +30,7 @@ public:
 //     rest.request.header.replaceMimeFieldUtf8("Accept", "application/json", log);
 //     DataBuffer body;
 //     if (rest.connect(host, 443, true, true, io, log) && rest.fullRequest("GET", "/items", {}, body, io, log))
-//         status = rest.answer().status;
+//         status = rest.status();
 //
 // A request that finds its connection closed before the first byte of the answer is sent once more over a new one, if
 // the endpoint allows it. One thread makes requests; what is marked so may be called from any other meanwhile.
