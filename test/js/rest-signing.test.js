@@ -174,3 +174,27 @@ test('signs for Walmart', () => {
   assert.ok(oauth.SetRsaKey(key) && oauth.GenNonce(16) && oauth.GenTimestamp() && oauth.Generate(), oauth.LastErrorText);
   assert.ok(crypto.verify('sha256', oauth.BaseString, publicKey, Buffer.from(oauth.Signature, 'base64')));
 });
+
+test('makes URLs that open one object', () => {
+  const aws = Object.assign(new AuthAws(), { AccessKey: 'ID', SecretKey: 'secret', Region: 'eu-west-1' });
+  const url = aws.GenPresignedUrl(' GET ', true, 'bucket.s3.test', '//a b:1%20ü', 600, 's3');
+  const [, path, query, signature] = url.match(/^https:\/\/bucket\.s3\.test(\/[^?]+)\?(.*)&X-Amz-Signature=([0-9a-f]{64})$/);
+  assert.strictEqual(path, '/a%20b%3A1%20%C3%BC');
+  const time = query.match(/X-Amz-Date=(\w+)/)[1], scope = `${time.slice(0, 8)}/eu-west-1/s3/aws4_request`;
+  assert.strictEqual(query, 'X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Credential=' + encodeURIComponent(`ID/${scope}`) +
+    `&X-Amz-Date=${time}&X-Amz-Expires=600&X-Amz-SignedHeaders=host`);
+  const hash = crypto.createHash('sha256').update(`GET\n${path}\n${query}\nhost:bucket.s3.test\n\nhost\nUNSIGNED-PAYLOAD`).digest('hex');
+  const key = scope.split('/').reduce((key, part) => crypto.createHmac('sha256', key).update(part).digest(), 'AWS4secret');
+  const text = `AWS4-HMAC-SHA256\n${time}\n${scope}\n${hash}`;
+  assert.strictEqual(signature, crypto.createHmac('sha256', key).update(text).digest('hex'));
+  assert.ok(!aws.LastErrorText.includes(signature));
+});
+
+test('keeps the reason of a failed OAuth signature while its properties are read', () => {
+  const oauth = Object.assign(new OAuth1(), { SignatureMethod: 'hmac-sha1', OauthUrl: 'https://host/' });
+  assert.ok(!oauth.Generate());
+  assert.strictEqual(oauth.BaseString, '');
+  oauth.Nonce = 'x';
+  assert.match(oauth.LastErrorText, /Unrecognized OAUTH signature method/);
+  assert.ok(!oauth.RemoveParam('absent'));
+});

@@ -20,7 +20,9 @@ bool ClsOAuth1::AddParam(const XString& name, const XString& value) {
 
 bool ClsOAuth1::RemoveParam(const XString& name) {
     MethodFrame frame(*this, "RemoveParam");
-    return frame.finish(use([&](OAuth1Params& params) { return params.extraParams.removeParam(name, true); }));
+    return frame.finish(use([&](OAuth1Params& params) {
+        return params.extraParams.findParam(name) >= 0 && params.extraParams.removeParam(name, true);
+    }));
 }
 
 bool ClsOAuth1::GenNonce(int numBytes) {
