@@ -4,9 +4,9 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "header/HeaderCodePage.h"
 #include "header/ParamString.h"
 #include "text/ContentCoding.h"
-#include "header/HeaderCodePage.h"
 
 namespace quarvel {
 
@@ -165,9 +165,12 @@ void refold(StringBuffer& value) {
     value.takeSb(out);
 }
 
+// Services call the fields for their keys as they like: X-Api-Key, X-Auth-Token.
 bool isSecretField(std::string_view name) {
+    for (std::string_view end : {"key", "token", "secret", "password"})
+        if (name.size() > end.size() && equalIgnoringCase(name.substr(name.size() - end.size()), end)) return true;
     return equalIgnoringCase(name, "cookie") || equalIgnoringCase(name, "set-cookie") ||
-           equalIgnoringCase(name, "set-cookie2") || equalIgnoringCase(name, "x-amz-security-token");
+           equalIgnoringCase(name, "set-cookie2");
 }
 bool isCredentialField(std::string_view name) {
     return equalIgnoringCase(name, "authorization") || equalIgnoringCase(name, "proxy-authorization");

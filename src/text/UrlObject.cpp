@@ -150,7 +150,8 @@ size_t registeredLabels(const std::vector<std::string_view>& labels) {
 
 std::string QuarvelUrl::forLog(TextView url) {
     static constexpr auto secrets = std::to_array<std::string_view>(
-        {"x-amz-signature", "x-amz-security-token", "signature", "sig", "access_token", "oauth_signature"});
+        {"x-amz-signature", "x-amz-security-token", "signature", "sig", "access_token", "refresh_token",
+         "oauth_signature", "client_secret", "password", "api_key", "apikey"});
     std::string_view rest = url;
     auto scheme = cutScheme(rest).prefix;
     size_t at = rest.substr(0, authorityEnd(rest)).rfind('@');

@@ -133,10 +133,15 @@ test('keeps a Basic login from strangers', () => {
   rest.SetAuthBasicSecure(login, password);
   const expected = `Basic ${Buffer.from('Zoë:a:b').toString('base64')}`;
   assert.strictEqual(written(rest, 'FullRequestNoBody', 'GET', '/').fields.Authorization, expected);
+  // No log shows it, nor other secrets.
   rest.VerboseLogging = true;
-  const { log } = written(rest, 'FullRequestNoBody', 'GET', '/');
-  assert.match(log, /Authorization: Basic \*\*\*/);
-  assert.ok(!log.includes(expected.slice(6)));
+  rest.AddHeader('X-Api-Key', 's3cret');
+  rest.AddQueryParam('client_secret', 's3cret');
+  for (const method of ['FullRequestNoBody', 'FullRequestFormUrlEncoded']) {
+    const { log } = written(rest, method, 'POST', '/?sig=s3cret');
+    assert.match(log, /Authorization: Basic \*\*\*/);
+    assert.ok(!log.includes(expected.slice(6)) && !log.includes('s3cret'), log);
+  }
   rest.ClearAuth();
   assert.ok(!('Authorization' in written(rest, 'FullRequestNoBody', 'GET', '/').fields));
 });

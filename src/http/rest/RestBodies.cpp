@@ -5,6 +5,7 @@
 #include "http/rest/RestExchange.h"
 #include "http/rest/RestSigner.h"
 #include "http/rest/StreamPieces.h"
+#include "text/UrlObject.h"
 
 namespace quarvel {
 namespace {
@@ -33,7 +34,8 @@ bool RestExchange::makeContent(const RestBody& body, bool again, const RestServi
             content.form = RestForm::form;
             StringBuffer text;
             genFormUrlEncodedBody(header, request.queryParams, encodesPercent, text, log);
-            if (log.isVerbose() && !isConfidential) log.LogDataSb("requestBody", text);
+            if (log.isVerbose() && !isConfidential)
+                log.LogData("requestBody", QuarvelUrl::forLog("?" + std::string(text.view())).substr(1));
             bytes.takeSb(text);
             content.addBytes(std::move(bytes));
             return true;
