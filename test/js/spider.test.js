@@ -13,7 +13,8 @@ const web = (pages) => http.createServer((request, response) => {
   if (page.startsWith('->')) return response.writeHead(302, { Location: page.slice(2) }).end();
   response.setHeader('Content-Type', 'text/html; charset=utf-8');
   response.setHeader('Last-Modified', 'Thu, 02 Sep 2021 11:15:00 GMT');
-  if (page === 'slow') setTimeout(() => response.end('<a href="/">home</a>'), 300);
+  if (page === 'waits') http.waiting = response;
+  else if (page === 'ends that') response.end(http.waiting.end('<a href="/">home</a>') && 'done');
   else response.end(page);
 });
 
@@ -52,9 +53,10 @@ test('a spider visits a site page by page', async (t) => {
 });
 
 test('a spider says who it is, and can be watched while it waits', async (t) => {
-  const { port, told } = await serve(t, web, {
+  const { port, told, said } = await serve(t, web, {
     'http://tea.test/robots.txt': 'User-agent: Fetchy\nDisallow: /',
-    'http://tea.test/slow': 'slow',
+    'http://tea.test/slow': 'waits',
+    '/': 'ends that',
   });
   const spider = through(port);
   assert.match(spider.UserAgent, /Firefox/);
@@ -63,15 +65,15 @@ test('a spider says who it is, and can be watched while it waits', async (t) => 
   spider.AddUnspidered('http://tea.test/slow');
   const task = spider.CrawlNextAsync();
   const done = new Promise((resolve) => task.Run(resolve));
-  const start = Date.now();
-  while (spider.LastUrl === '') await new Promise(setImmediate);
+  await said(2);  // the page is asked for
   spider.AddUnspidered('http://tea.test/other');
-  assert.ok(Date.now() - start < 250);
+  assert.deepEqual([spider.LastUrl, spider.NumUnspidered], ['http://tea.test/slow', 1]);
+  await fetch(`http://127.0.0.1:${port}/`);
   await done;
   assert.ok(task.GetResultBool(), task.ResultErrorText);
   assert.deepEqual([spider.NumSpidered, spider.GetUnspideredUrl(0), spider.NumUnspidered], [1, 'http://tea.test/other', 1]);
-  assert.ok(told().every(([, agent]) => agent === 'Fetchy'));
-  assert.ok(spider.RecrawlLast() && spider.LastHtml.includes('home'));
+  assert.ok(told().every(([url, agent]) => agent === 'Fetchy' || url === '/'));
+  assert.ok(spider.LastHtml.includes('home'));
 
   assert.deepEqual([spider.GetBaseDomain('www.shop.example.co.uk'), spider.GetUrlDomain('https://a.test:8/x')], ['example.co.uk', 'a.test']);
   assert.equal(spider.CanonicalizeUrl('http://127.0.0.1:80/index.html?a#b'), 'http://127.0.0.1/?a');

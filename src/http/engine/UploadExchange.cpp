@@ -1,19 +1,19 @@
 #include "http/engine/UploadExchange.h"
 
 #include <algorithm>
-#include <cctype>
+#include <optional>
 
 #include "compress/GzipStream.h"
 #include "core/AccountingPause.h"
 #include "core/Ascii.h"
 #include "crypto/random/Random.h"
 #include "header/FileTypes.h"
+#include "http/engine/EarlyAnswer.h"
 #include "http/engine/HeaderLog.h"
 #include "http/engine/HttpRequestBuilder.h"
 #include "http/engine/HttpResult.h"
 #include "io/FileDataSource.h"
 #include "io/FileSys.h"
-#include "net/conn/Socket2.h"
 
 namespace quarvel {
 namespace {
@@ -49,38 +49,6 @@ void appendLogin(TextView field, const XString& login, const XString& password, 
     out.append3(field, ": ", value);
     out.appendCrlf();
 }
-
-// Keeps what the server says while it is being sent the body. A refusal ends the sending.
-class EarlyAnswer final : public SocketDataReceiver {
-public:
-    EarlyAnswer(Socket2* connection, const SocketParams& io) : m_connection(connection), m_io(io) {
-        if (connection) io.receiver = this;
-    }
-    ~EarlyAnswer() override { m_io.receiver = nullptr; }
-    EarlyAnswer(const EarlyAnswer&) = delete;
-    EarlyAnswer& operator=(const EarlyAnswer&) = delete;
-
-    // Gives it to those who read the answer; false when there is none.
-    bool handOver() {
-        m_io.receiver = nullptr;
-        if (m_arrived.isEmpty()) return false;
-        m_connection->addToReceiveBuffer(m_arrived.bytes());
-        return true;
-    }
-
-private:
-    bool socketDataReceived(std::span<const uint8_t> bytes, const SocketParams&, LogBase&) override {
-        if (m_arrived.getSize() + bytes.size() > longestHeader) return false;
-        m_arrived.append(bytes);
-        constexpr size_t statusAt = 9;  // behind "HTTP/1.1 "
-        const std::string_view text = m_arrived.text();
-        return text.size() <= statusAt || !text.starts_with("HTTP/1.") || text[statusAt] < '3';
-    }
-
-    Socket2* const m_connection;
-    const SocketParams& m_io;
-    DataBuffer m_arrived;
-};
 
 }  // namespace
 
@@ -233,11 +201,12 @@ bool UploadExchange::uploadOnConnection(_qvOutput& out, Socket2* connection, con
         if (!fetch100Continue(*connection, io, log)) return false;
     }
 
-    EarlyAnswer early(connection, io);
+    std::optional<EarlyAnswer> early;
+    if (connection) early.emplace(io);
     const bool sent = writeBody(out, io, log);
     log.LogDataInt64("numBytesSent", int64_t(m_counts.sent));
     const bool isAborted = io.found.aborted || (io.monitor() && io.monitor()->isAborted(log));
-    const bool hasAnswer = early.handOver();
+    const bool hasAnswer = early && early->handOver(*connection);
     if (!sent && isAborted) return fail(log, "Aborted by application");
     if (!connection || (!sent && !hasAnswer)) return sent;
     log.LogInfo(sent ? "Upload sent, fetching HTTP response..."

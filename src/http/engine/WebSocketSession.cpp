@@ -112,11 +112,13 @@ bool WebSocketSession::readFrame(Frame& frame, FailReason& reason, const WebSock
                                  const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "readFrame");
     reason = noReason;
+    frame = {};
     const Turn turn(m_readTurn, options.idleTimeoutMs, io, log);
     if (!turn) return ((reason = reasonOf(io)), false);
     const Ref<Socket2> from = connection();
     if (!from) return ((reason = otherReason), fail(log, "No websocket connection."));
 
+    m_state.change([](State& state) { state.isFinal = false; });
     Incoming& in = m_incoming;
     if (!in.hasLength && !readHeader(*from, reason, options.idleTimeoutMs, io, log)) return false;
     if (io.monitor()) io.monitor()->progressReset(int64_t(in.length));
