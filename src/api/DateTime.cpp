@@ -170,7 +170,11 @@ bool ClsDateTime::SetFromDateTimeTicks(bool local, int64_t ticks) {
 bool ClsDateTime::SetFromDosDate(bool local, int value) {
     CritSecExitor lock(*this);
     m_time.setFromDosDateTime(uint16_t(uint32_t(value) >> 16), uint16_t(value));
-    m_time.m_bLocal = local;
+    // What is no date means now, which has its zone.
+    if (m_time.m_bLocal)
+        m_time.m_bLocal = local;
+    else if (local)
+        m_time.toLocalTime();
     return true;
 }
 

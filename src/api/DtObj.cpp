@@ -1,7 +1,10 @@
 #include "api/DtObj.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
+
+#include "core/Ascii.h"
 
 namespace quarvel {
 
@@ -21,9 +24,13 @@ bool ClsDtObj::Serialize(XString& out) {
 
 bool ClsDtObj::DeSerialize(const XString& text) {
     int utc = 0;
-    int count = sscanf(text.getUtf8(), "%9d %9d %9d %9d %9d %9d %9d", &m_year, &m_month, &m_day, &m_hour, &m_minute,
-                       &m_second, &utc);
-    if (count < 7) return false;
+    const char *at = text.getUtf8(), *end = at + text.getSizeUtf8();
+    for (int* field : {&m_year, &m_month, &m_day, &m_hour, &m_minute, &m_second, &utc}) {
+        while (at < end && isBlank(uint8_t(*at))) ++at;
+        auto [behind, error] = std::from_chars(at, end, *field);
+        if (error != std::errc()) return false;
+        at = behind;
+    }
     m_utc = utc != 0;
     return true;
 }

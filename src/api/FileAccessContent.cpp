@@ -75,6 +75,7 @@ int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginM
     DataBuffer fragment;
     if (!scanner.setMarkers(beginMarker, endMarker, charset, frame.log())) return -1;
     int found = scanner.next(m_file, m_scanPosition, fragment, frame.log());
+    if (found == 0) m_endOfFile = true;
     if (found == 1)
         out.contentToExtend().appendFromCharsetDb(fragment, isKnownCharset(charset) ? TextView(charset) : "utf-8");
     return found;

@@ -121,6 +121,7 @@ void ClsFileAccess::GetDirectoryName(const XString& path, XString& out) {
     MethodFrame frame(*this, "GetDirectoryName");
     out.copyFromX(path);
     FileSys::toDirectoryPart(out);
+    out.getUtf8SbRw().replaceChar('\\', '/');
 }
 
 void ClsFileAccess::GetExtension(const XString& path, XString& out) {

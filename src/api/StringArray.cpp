@@ -189,11 +189,12 @@ bool ClsStringArray::Pop(XString& out) {
 
 bool ClsStringArray::Remove(const XString& text) {
     CritSecExitor lock(*this);
-    ExtPtrArraySb kept;
-    for (auto& held : m_strings)
-        if (!held->equals(text)) kept.appendSb(std::make_unique<StringBuffer>(std::move(*held)));
-    m_strings = std::move(kept);
-    if (m_heldIsValid) m_held.removeKey(text);
+    if (!isHeld(text)) return true;
+    for (int i = 0; i < m_strings.getSize() && m_held.has(text); ++i)
+        if (m_strings.sbAt(i)->equals(text)) {
+            m_strings.removeAt(i--);
+            m_held.drop(text);
+        }
     return true;
 }
 

@@ -25,13 +25,13 @@ static constexpr Member own[] = {
     method<&ClsJsonArray::DtAt>("DtAt"),
     method<&ClsJsonArray::Emit>("Emit"),
     method<&ClsJsonArray::EmitSb>("EmitSb"),
-    method<&ClsJsonArray::FindObject>("FindObject"),
-    method<&ClsJsonArray::FindString>("FindString"),
+    method<&ClsJsonArray::FindObject>("FindObject", succeedsUnlessNegative),
+    method<&ClsJsonArray::FindString>("FindString", succeedsUnlessNegative),
     method<&ClsJsonArray::Load>("Load"),
     method<&ClsJsonArray::LoadSb>("LoadSb"),
     method<&ClsJsonArray::ObjectAt>("ObjectAt"),
     method<&ClsJsonArray::SetNumberAt>("SetNumberAt"),
-    method<&ClsJsonArray::TypeAt>("TypeAt"),
+    method<&ClsJsonArray::TypeAt>("TypeAt", succeedsUnlessNegative),
 };
 static constexpr auto members = together(jsonItemMembers, own);
 

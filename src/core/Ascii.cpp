@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 namespace quarvel {
 
@@ -11,6 +12,24 @@ int compareIgnoringCase(std::string_view a, std::string_view b) {
         if (difference) return difference;
     }
     return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+}
+
+static size_t sameIgnoringCase(const char* a, const char* b, size_t most) {
+    size_t count = 0;
+    while (count < most && asciiLower(uint8_t(a[count])) == asciiLower(uint8_t(b[count]))) ++count;
+    return count;
+}
+
+// Takes as long for every text, but copies it.
+static size_t findInCopies(std::string_view hay, std::string_view needle, size_t start) {
+    auto lowered = [](std::string_view text) {
+        std::string copy(text);
+        for (char& c : copy) c = char(asciiLower(uint8_t(c)));
+        return copy;
+    };
+    const std::string text = lowered(hay.substr(start)), wanted = lowered(needle);
+    auto at = static_cast<const char*>(memmem(text.data(), text.size(), wanted.data(), wanted.size()));
+    return at ? start + size_t(at - text.data()) : std::string_view::npos;
 }
 
 size_t findIgnoringCase(std::string_view hay, std::string_view needle, size_t start) {
@@ -25,9 +44,13 @@ size_t findIgnoringCase(std::string_view hay, std::string_view needle, size_t st
         return at ? size_t(at - hay.data()) : last + 1;
     };
     size_t low = next(lower, start), up = lower == upper ? last + 1 : next(upper, start);
+    size_t compared = 0;
     while (std::min(low, up) <= last) {
         size_t at = std::min(low, up);
-        if (equalIgnoringCase(hay.substr(at, needle.size()), needle)) return at;
+        const size_t same = sameIgnoringCase(hay.data() + at, needle.data(), needle.size());
+        if (same == needle.size()) return at;
+        compared += same;
+        if (compared / 8 > hay.size()) return findInCopies(hay, needle, at + 1);
         if (at == low) low = next(lower, at + 1);
         if (at == up) up = next(upper, at + 1);
     }

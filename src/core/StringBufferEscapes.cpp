@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/HashMap.h"
 #include "core/HtmlEntities.h"
+#include "core/Numbers.h"
 #include "core/PtrArray.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
@@ -368,10 +369,14 @@ void StringBuffer::substituteVars(const _qvHashMap& values, int encodingId) {
 void StringBuffer::protectIso2022Segments(ExtPtrArraySb& runs) {
     std::string_view text = view();
     StringBuffer result;
-    size_t done = 0;
+    size_t done = 0, toAscii = text.find("\x1B(B"), toRoman = text.find("\x1B(J");
+    auto next = [&](std::string_view escape, size_t& known, size_t at) {
+        if (known < at) known = text.find(escape, at);
+        return known;
+    };
     for (size_t at = 0; (at = text.find("\x1B$", at)) != npos;) {
         char set = at + 2 < text.size() ? text[at + 2] : 0;
-        size_t end = std::min(text.find("\x1B(B", at), text.find("\x1B(J", at));
+        size_t end = std::min(next("\x1B(B", toAscii, at), next("\x1B(J", toRoman, at));
         if ((set != 'B' && set != '@') || end == npos) {
             ++at;
             continue;
@@ -388,8 +393,25 @@ void StringBuffer::protectIso2022Segments(ExtPtrArraySb& runs) {
 }
 
 void StringBuffer::restoreIso2022Segments(const ExtPtrArraySb& runs) {
-    for (int i = 0; i < runs.getSize(); ++i)
-        replaceFirstOccurrence("QV_ISO2022_" + std::to_string(i + 1) + ";", *runs.sbAt(i), false);
+    constexpr std::string_view mark = "QV_ISO2022_";
+    std::string_view text = view();
+    StringBuffer result;
+    size_t done = 0;
+    std::vector<bool> restored(size_t(runs.getSize()));
+    for (size_t at = 0; (at = text.find(mark, at)) != npos;) {
+        const size_t digits = at + mark.size(), end = text.find_first_not_of("0123456789", digits);
+        size_t used = 0;
+        const int run = end == npos || text[end] != ';' ? -1 : parseDecimalIntEx(text.substr(digits, end - digits), used) - 1;
+        const StringBuffer* hidden = runs.sbAt(run);
+        at = digits;
+        if (!hidden || restored[size_t(run)]) continue;
+        restored[size_t(run)] = true;
+        result.append2(text.substr(done, digits - mark.size() - done), *hidden);
+        done = at = end + 1;
+    }
+    if (done == 0) return;
+    result.append(text.substr(done));
+    takeSb(result);
 }
 
 }  // namespace quarvel

@@ -132,7 +132,7 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
     if (!dayFirst)
         if (auto error = readDay()) return error;
     if (!in.number(6, year)) return "parseRfc822Date: year string is too long";
-    if (year < 1900) year += year < 50 ? 2000 : 1900;
+    if (year < 1000) year += year < 50 ? 2000 : 1900;
     int monthNumber = findMonth(month);
     if (monthNumber == 0) {
         badMonth.setString(month);

@@ -106,6 +106,34 @@ bool JsonNode::appendText(StringBuffer& out) const {
     return m_kind == Kind::string ? StringBuffer::appendJsonUnescaped(raw(), out) : out.append(raw());
 }
 
+JsonNode& JsonNodes::insert(size_t index, JsonNode node) {
+    const size_t count = size();
+    if (index >= count / 2) return *m_slots.insert(m_slots.begin() + ptrdiff_t(m_first + index), std::move(node));
+    if (m_first == 0) {  // as much room as there is already, so that it is seldom made
+        decltype(m_slots) wider;
+        wider.reserve(2 * count + 1);
+        wider.resize(count);
+        std::move(m_slots.begin(), m_slots.end(), std::back_inserter(wider));
+        m_slots.swap(wider);
+        m_first = count;
+    }
+    std::move(begin(), begin() + index, begin() - 1);
+    --m_first;
+    return (*this)[index] = std::move(node);
+}
+
+void JsonNodes::erase(size_t index) {
+    if (index >= size() / 2) {
+        m_slots.erase(m_slots.begin() + ptrdiff_t(m_first + index));
+        return;
+    }
+    std::move_backward(begin(), begin() + index, begin() + index + 1);
+    *begin() = JsonNode();
+    if (++m_first <= m_slots.size() / 2) return;
+    m_slots.erase(m_slots.begin(), m_slots.begin() + ptrdiff_t(m_first));
+    m_first = 0;
+}
+
 void JsonNode::forgetNames() {
     m_container->names.reset();
     m_container->numCompared = 0;
@@ -129,29 +157,62 @@ static std::string decodedName(std::string_view raw) {
     return std::string(name.view());
 }
 
+void JsonNames::update(const JsonNodes& members) {
+    for (; m_covered < members.size(); ++m_covered) {
+        const std::string_view name = members[m_covered].name();
+        const Place place{name.data(), m_covered + m_removedInFront + m_removedInside};
+        const bool isNew =
+            m_places.emplace(name, place).second && (!hasEscapes(name) || m_decoded.emplace(decodedName(name), place).second);
+        m_hasTwins = m_hasTwins || !isNew;
+    }
+}
+
+int JsonNames::find(const Place& place, const JsonNodes& members) const {
+    const size_t highest = place.number - m_removedInFront;
+    for (size_t i = std::min(highest, members.size() - 1); i + m_removedInside + 1 > highest; --i) {
+        if (members[i].name().data() == place.name) return int(i);
+        if (i == 0) break;
+    }
+    return -1;
+}
+
+int JsonNames::indexOf(std::string_view rawName, const JsonNodes& members) const {
+    if (auto found = m_places.find(rawName); found != m_places.end()) return find(found->second, members);
+    if (m_decoded.empty() && !hasEscapes(rawName)) return -1;
+    const std::string wanted = decodedName(rawName);
+    if (auto found = m_decoded.find(wanted); found != m_decoded.end()) return find(found->second, members);
+    auto found = m_places.find(rawJsonName(wanted));
+    return found == m_places.end() ? -1 : find(found->second, members);
+}
+
+bool JsonNames::drop(size_t index, const JsonNodes& members) {
+    if (index >= m_covered) return true;
+    if (m_hasTwins) return false;
+    const std::string_view name = members[index].name();
+    m_places.erase(name);
+    if (hasEscapes(name)) m_decoded.erase(decodedName(name));
+    --m_covered;
+    if (index == 0)
+        ++m_removedInFront;
+    else if (index < m_covered)
+        ++m_removedInside;
+    // Beyond this, looking around costs more than new numbers.
+    return m_removedInside * m_removedInside <= 64 * m_covered + 4096;
+}
+
 int JsonNode::indexOf(std::string_view rawName) const {
     if (!m_container) return -1;
     JsonContainer& here = *m_container;
     const JsonNodes& all = here.children;
     if (here.names) {
-        auto& [indexes, decoded, covered] = *here.names;
-        for (; covered < all.size(); ++covered) {
-            const std::string_view name = all[covered].name();
-            indexes.emplace(name, int(covered));
-            if (hasEscapes(name)) decoded.emplace(decodedName(name), int(covered));
-        }
-        if (auto found = indexes.find(rawName); found != indexes.end()) return found->second;
-        if (decoded.empty() && !hasEscapes(rawName)) return -1;
-        const std::string wanted = decodedName(rawName);
-        if (auto found = decoded.find(wanted); found != decoded.end()) return found->second;
-        auto found = indexes.find(rawJsonName(wanted));
-        return found == indexes.end() ? -1 : found->second;
+        here.names->update(all);
+        return here.names->indexOf(rawName, all);
     }
     auto found = std::find_if(all.begin(), all.end(), [&](const JsonNode& child) { return child.name() == rawName; });
     constexpr size_t fewNames = 64;
     here.numCompared += size_t(found - all.begin());
     if (all.size() > fewNames && here.numCompared > 8 * all.size())
-        here.names = std::make_unique<JsonContainer::Names>();
+        here.names = std::make_unique<JsonNames>();
     auto isEscaped = [](const JsonNode& child) { return hasEscapes(child.name()); };
     if (found == all.end() && (hasEscapes(rawName) || std::any_of(all.begin(), all.end(), isEscaped))) {
         const std::string wanted = decodedName(rawName);
@@ -164,14 +225,16 @@ int JsonNode::indexOf(std::string_view rawName) const {
 JsonNode& JsonNode::insert(int index, JsonNode child) {
     auto& all = m_container->children;
     m_container->wasFilled = true;
-    auto at = index >= 0 && index < size() ? all.begin() + index : all.end();
-    if (at != all.end()) forgetNames();
-    return *all.insert(at, std::move(child));
+    if (index < 0 || index >= size()) return all.insert(all.size(), std::move(child));
+    forgetNames();
+    return all.insert(size_t(index), std::move(child));
 }
 
 bool JsonNode::removeAt(int index) {
     if (!childAt(index)) return false;
-    children().erase(children().begin() + index);
+    JsonContainer& here = *m_container;
+    if (here.names && !here.names->drop(size_t(index), here.children)) forgetNames();
+    here.children.erase(size_t(index));
     return true;
 }
 

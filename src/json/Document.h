@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
 #include <new>
 #include <string_view>
@@ -59,7 +61,7 @@ private:
 };
 
 class JsonNode;
-using JsonNodes = std::vector<JsonNode, TallyAllocator<JsonNode>>;
+class JsonNodes;
 
 // One value of a document, with its name when it is a member of an object. Scalars keep their text as it was
 // written: a number's digits and a string's escapes survive a load and an emit.
@@ -101,7 +103,7 @@ public:
     void forgetNames();
     JsonNodes& children();
     const JsonNodes& children() const;
-    int size() const { return m_container ? int(children().size()) : 0; }
+    int size() const;
     JsonNode* childAt(int index);
     // The first member whose name is written like this, else the first that is written otherwise ("gr\\u00f6\\u00dfe") and
     // means the same; -1 without one.
@@ -129,6 +131,66 @@ private:
     Kind m_kind = Kind::missing;
 };
 
+// The members of an object or the elements of an array. Inserting and removing moves the shorter side of them, so that
+// both ends are cheap.
+class JsonNodes {
+public:
+    JsonNode* begin() { return m_slots.data() + m_first; }
+    JsonNode* end() { return m_slots.data() + m_slots.size(); }
+    const JsonNode* begin() const { return m_slots.data() + m_first; }
+    const JsonNode* end() const { return m_slots.data() + m_slots.size(); }
+    size_t size() const { return m_slots.size() - m_first; }
+    bool empty() const { return size() == 0; }
+    JsonNode& operator[](size_t index) { return m_slots[m_first + index]; }
+    const JsonNode& operator[](size_t index) const { return m_slots[m_first + index]; }
+
+    JsonNode& insert(size_t index, JsonNode node);
+    void erase(size_t index);
+    template <class Matches>
+    size_t eraseIf(Matches matches) {
+        const size_t before = size();
+        m_slots.erase(std::remove_if(m_slots.begin() + ptrdiff_t(m_first), m_slots.end(), matches), m_slots.end());
+        return before - size();
+    }
+    template <class Iterator>
+    void take(Iterator first, Iterator last) {
+        m_slots.reserve(m_slots.size() + size_t(last - first));
+        m_slots.insert(m_slots.end(), std::make_move_iterator(first), std::make_move_iterator(last));
+    }
+    void clear() {
+        m_slots.clear();
+        m_first = 0;
+    }
+
+private:
+    std::vector<JsonNode, TallyAllocator<JsonNode>> m_slots;
+    size_t m_first = 0;  // those before it are free
+};
+
+// Finds the members of a large object by their names.
+class JsonNames {
+public:
+    // The names that came at the end since the last time
+    void update(const JsonNodes& members);
+    int indexOf(std::string_view rawName, const JsonNodes& members) const;
+    // Before a member goes. False when all names must be collected anew.
+    bool drop(size_t index, const JsonNodes& members);
+
+private:
+    // A member is where its number says, or before: as many places at most as were removed in between.
+    struct Place {
+        const char* name;  // which is the member's own
+        size_t number;
+    };
+    int find(const Place& place, const JsonNodes& members) const;
+
+    std::unordered_map<std::string_view, Place> m_places;
+    std::unordered_map<std::string, Place> m_decoded;  // of those with escapes
+    size_t m_covered = 0;
+    size_t m_removedInFront = 0, m_removedInside = 0;
+    bool m_hasTwins = false;  // the first of them is found
+};
+
 // What a handle holds on to: it knows where its object or array is, or that it is gone.
 class JsonAnchor final : public RefCountedObject {
 public:
@@ -137,13 +199,7 @@ public:
 
 struct JsonContainer {
     JsonNodes children;
-    // Where names are, of as many children as it says, made once looks in a large object have cost more than that.
-    struct Names {
-        std::unordered_map<std::string_view, int> indexes;
-        std::unordered_map<std::string, int> decoded;  // of those with escapes
-        size_t covered = 0;
-    };
-    std::unique_ptr<Names> names;
+    std::unique_ptr<JsonNames> names;  // made once looks in a large object have cost more than that
     size_t numCompared = 0;            // since the names were last forgotten
     Ref<JsonAnchor> anchor;            // made for the first handle
     std::unique_ptr<DataBuffer> text;  // what the children were parsed from
@@ -164,6 +220,8 @@ struct JsonContainer {
         if (anchor) anchor->node = nullptr;
     }
 };
+
+inline int JsonNode::size() const { return m_container ? int(m_container->children.size()) : 0; }
 
 // A document that handles share, and its lock: every work on its nodes is done under it.
 class _qvJsonDoc final : public RefCountedObject {

@@ -143,8 +143,7 @@ private:
         Open& open = m_open.back();
         auto first = m_ready.begin() + ptrdiff_t(open.firstChild);
         auto& children = open.node.children();
-        children.reserve(size_t(m_ready.end() - first));
-        children.insert(children.end(), std::make_move_iterator(first), std::make_move_iterator(m_ready.end()));
+        children.take(first, m_ready.end());
         m_ready.erase(first, m_ready.end());
         if (!children.empty()) open.node.container()->wasFilled = true;
         if (m_open.size() == 1) {

@@ -141,10 +141,10 @@ bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
     return !enableQuotes || out.appendChar('"');
 }
 
-// A line that ends inside quotes, or with a lone backslash, is closed first: it would swallow a new field.
-bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& written) const {
-    bool quoted = false, escaped = false;
-    for (char c : line.view()) {
+// A line that ends inside quotes, or with a lone backslash, would swallow what comes next.
+bool _qvGrid::isOpen(TextView line, bool& quoted, bool& escaped) const {
+    quoted = escaped = false;
+    for (char c : line) {
         if (escaped)
             escaped = false;
         else if (escapeBackslash && c == '\\')
@@ -152,6 +152,12 @@ bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& wri
         else if (enableQuotes && c == '"')
             quoted = !quoted;
     }
+    return quoted || escaped;
+}
+
+bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& written) const {
+    bool quoted, escaped;
+    isOpen(line, quoted, escaped);
     if (escaped) line.shorten(1);
     if (quoted) line.appendChar('"');
     return line.setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
@@ -234,8 +240,17 @@ bool _qvGrid::sortByColumn(int column, bool ascending, bool caseSensitive) {
 
 void _qvGrid::saveCsvSb(StringBuffer& out) const {
     const char* lineEnd = crlf ? "\r\n" : "\n";
-    if (hasColumnNames) out.append2(m_header, lineEnd);
-    for (auto& row : m_rows) out.append2(*row, lineEnd);
+    auto write = [&](const StringBuffer& line, bool isLast) {
+        bool quoted, escaped;
+        const bool open = isOpen(line, quoted, escaped);
+        out.append(line);
+        if (open && isLast) return;  // as it came
+        if (escaped) out.shorten(1);
+        if (quoted) out.appendChar('"');
+        out.append(lineEnd);
+    };
+    if (hasColumnNames) write(m_header, m_rows.getSize() == 0);
+    for (int i = 0; i < m_rows.getSize(); ++i) write(*m_rows.sbAt(i), i + 1 == m_rows.getSize());
 }
 
 void _qvGrid::saveQuotedCsvSb(StringBuffer& out) {

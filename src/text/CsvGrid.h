@@ -53,6 +53,7 @@ private:
         int index;
     };
     bool writeValue(TextView value, StringBuffer& out) const;
+    bool isOpen(TextView line, bool& quoted, bool& escaped) const;
     bool writeField(StringBuffer& line, int column, const StringBuffer& written) const;
     void chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage, LogBase& log);
     void mapColumns();

@@ -136,7 +136,7 @@ void Japanese::iso2022ToShiftJis(Bytes bytes, DataBuffer& out) {
             if (pairs) pairs = kana = false;
             out.appendChar(b);
         } else if (!pairs) {
-            if (kana)
+            if (kana && b >= 0x21 && b <= 0x5F)
                 out.appendChar(uint8_t(b + 0x80));
             else if (b == shiftOut)
                 shifted = kana = true;

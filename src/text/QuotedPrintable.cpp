@@ -1,19 +1,18 @@
 // Quoted-printable text of mail bodies.
 
+#include <utility>
+
 #include "core/Ascii.h"
 #include "io/Output.h"
 #include "text/ContentCoding.h"
 
 namespace quarvel {
 
-namespace {
-
-}  // namespace
-
 bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, StringBuffer& out) const {
     auto at = static_cast<const uint8_t*>(bytes);
     const size_t maxColumn = m_lineLength - 1;
     size_t column = 0;
+    bool hidesNext = false;
     auto lineEndAt = [&](size_t i) { return i + 1 < count && at[i] == '\r' && at[i + 1] == '\n'; };
     auto softBreak = [&] {
         out.append("=\r\n");
@@ -28,6 +27,7 @@ bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, Strin
             ++i;
             continue;
         }
+        const bool isHidden = std::exchange(hidesNext, false);
         bool plain =
             (c >= 0x21 && c <= 0x7E && c != '=') || ((c == ' ' || c == '\t') && i + 1 < count && !lineEndAt(i + 1));
         // Mail servers treat a full stop, and "From ", at the start of a line as their own.
@@ -35,13 +35,15 @@ bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, Strin
             (c == '.' ||
              (c == 'F' && std::string_view(reinterpret_cast<const char*>(at) + i, count - i).starts_with("From "))))
             plain = false;
-        if (plain) {
+        if (plain && !isHidden) {
             out.appendChar(c);
             ++column;
         } else {
             if (column + 2 >= maxColumn) softBreak();
             out.appendChar3('=', uint8_t(upperHexDigits[c >> 4]), uint8_t(upperHexDigits[c & 15]));
             column += 3;
+            // Readers take "=FFFFFF" for the beginning of one byte.
+            hidesNext = c == 0xFF && std::string_view(reinterpret_cast<const char*>(at) + i + 1, count - i - 1).starts_with("FFFF");
         }
         if (column >= maxColumn && !lineEndAt(i + 1)) softBreak();
     }

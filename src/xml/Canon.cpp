@@ -392,12 +392,16 @@ private:
             if (!has(inherited.name)) addAttribute(inherited.name, inherited.value, false);
         }
         if (!joinsBase) return true;
-        bool hasBase = false;
+        // Each step takes as long as the URI is, which grows with the steps: no honest document has so many.
+        constexpr int mostSteps = 500;
+        constexpr size_t longestUri = 65536;
+        int steps = 0;
         for (const InheritedAttribute& inherited : m_xmlAttributes)
             if (inherited.name == "xml:base") {
-                base = hasBase ? joinUriReferences(base, inherited.value) : inherited.value;
-                hasBase = true;
+                base = steps++ ? joinUriReferences(base, inherited.value) : inherited.value;
+                if (steps > mostSteps || (steps > 1 && base.size() > longestUri)) return fail("Too many xml:base attributes.");
             }
+        const bool hasBase = steps > 0;
         if (!hasBase) return true;
         for (size_t i = 0; i < own; ++i) {
             OutputAttribute& attribute = m_attributes[i];

@@ -25,9 +25,14 @@ public:
                 document.declaration.removeAttribute("standalone");
                 document.declaration.addAttribute("standalone", last);
             }
+            // An empty encoding says that none is to be declared.
+            std::string_view encoding;
+            const bool isUndeclared = document.declaration.find("encoding", encoding) && encoding.empty();
+            if (isUndeclared) document.declaration.removeAttribute("encoding");
             m_out.put("<?xml");
             document.declaration.emitAttributes(m_out);
             m_out.put("?>\r\n");
+            if (isUndeclared) document.declaration.addAttribute("encoding", "");
         }
         for (const std::string& styleSheet : document.styleSheets) {
             m_out.put(styleSheet);

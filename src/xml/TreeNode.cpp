@@ -29,7 +29,7 @@ TreeInfo::~TreeInfo() {
 
 void TreeInfo::forgetPlaces() {
     m_lastSearch.reset();
-    m_lastNth.parent = nullptr;
+    forgetTags();
 }
 
 // When the last ones go, so does the document. One that never had any belongs to someone else.
@@ -143,7 +143,10 @@ void TreeNode::link(size_t index, TreeNode& node) {
     node.m_next = index + 1 < m_children->size() ? (*m_children)[index + 1] : nullptr;
     if (node.m_previous) node.m_previous->m_next = &node;
     if (node.m_next) node.m_next->m_previous = &node;
-    m_document->forgetPlaces();
+    if (node.m_next) return m_document->forgetPlaces();
+    m_document->m_lastSearch.reset();
+    auto& last = m_document->m_lastCount;
+    if (last.parent == this) last.count += node.tagMatches(last.tag);
 }
 
 void TreeNode::unlink() {
@@ -286,12 +289,16 @@ TreeNode* TreeNode::getNthChildWithTag(TextView tag, int n) const {
     auto& last = m_document->m_lastNth;
     const bool goesOn = last.parent == this && last.n <= n && last.tag == tag.view();
     int count = goesOn ? last.n : 0;
-    for (TreeNode* child = goesOn ? last.child : getFirstChild(); child; child = child->m_next)
-        if (child->tagMatches(tag) && count++ == n) {
-            last = {this, std::string(tag.view()), n, child};
-            return child;
-        }
-    return nullptr;
+    TreeNode* found = nullptr;
+    for (TreeNode* child = goesOn ? last.child : getFirstChild(); child && count <= n; child = child->m_next) {
+        if (!child->tagMatches(tag)) continue;
+        found = child;
+        ++count;
+    }
+    if (!found) return nullptr;
+    // Also where there are fewer: who builds a list asks for the one behind the last.
+    last = {this, std::string(tag.view()), count - 1, found};
+    return count > n ? found : nullptr;
 }
 TreeNode* TreeNode::getChildWithTagAndAttr(TextView tag, TextView name, TextView valuePattern) const {
     return nthChild(0, [&](const TreeNode& child) {
@@ -305,8 +312,11 @@ TreeNode* TreeNode::getNthChildWithTagAndContent(TextView tag, TextView content,
     return nthChild(n, [&](const TreeNode& child) { return child.tagEquals(tag) && child.contentEquals(content); });
 }
 int TreeNode::numChildrenHavingTag(TextView tag) const {
+    auto& last = m_document->m_lastCount;
+    if (last.parent == this && last.tag == tag.view()) return last.count;
     int count = 0;
     for (TreeNode* child = getFirstChild(); child; child = child->m_next) count += child->tagMatches(tag);
+    last = {this, std::string(tag.view()), count};
     return count;
 }
 
@@ -322,7 +332,7 @@ void TreeNode::setTag(TextView tag) {
 // Every change of a tag goes through here: a remembered child may not have it any more.
 void TreeNode::storeTag(std::string_view tag) {
     m_tag.assign(tag);
-    m_document->m_lastNth.parent = nullptr;
+    if (m_parent) m_document->forgetTags();
 }
 
 void TreeNode::fixTagStart() {
@@ -592,7 +602,7 @@ void TreeNode::takeContentAndChildren(std::unique_ptr<TreeInfo> document) {
 void TreeNode::swapNodeData(TreeNode& other) {
     if (this == &other) return;
     std::swap(m_tag, other.m_tag);
-    for (TreeInfo* document : {m_document, other.m_document}) document->m_lastNth.parent = nullptr;
+    for (TreeInfo* document : {m_document, other.m_document}) document->forgetTags();
     std::swap(m_content, other.m_content);
     std::swap(m_attributes, other.m_attributes);
     bool cdata = m_cdata;

@@ -45,8 +45,10 @@ private:
     TreeNode* m_root;
     int m_refCount = 0;  // the sum of those of its elements
 
-    // Where the last looks ended, so that a loop goes on from there. What changes the tree forgets them.
+    // Where the last looks ended, so that a loop goes on from there. What changes the tree forgets them, unless it only
+    // adds a last child.
     void forgetPlaces();
+    void forgetTags() { m_lastNth.parent = m_lastCount.parent = nullptr; }
     std::unique_ptr<LevelWalk> m_lastSearch;
     struct {
         const TreeNode* parent = nullptr;
@@ -54,6 +56,11 @@ private:
         int n = 0;
         TreeNode* child = nullptr;
     } m_lastNth;
+    struct {
+        const TreeNode* parent = nullptr;
+        std::string tag;
+        int count = 0;
+    } m_lastCount;
 };
 
 // An element.
@@ -228,9 +235,9 @@ private:
     ~TreeNode() { HeapTally::giveBack(heapSize); }
 
     static void freeTree(TreeNode* top);
+    void storeTag(std::string_view tag);
     bool getDeclared(TextView name, StringBuffer& out) const;
     void setDeclared(TextView name, TextView value);
-    void storeTag(std::string_view tag);
     TreeNode* newNodeAt(size_t index, TextView tag, TextView content);
     void link(size_t index, TreeNode& node);
     void unlink();

@@ -173,7 +173,7 @@ test('directories, names and kinds', (t) => {
   const parts = (name) => [file.GetDirectoryName(name), file.GetFileName(name), file.GetFileNameWithoutExtension(name),
     file.GetExtension(name)];
   assert.deepEqual(parts('/dir/archive.tar.gz'), ['/dir/', 'archive.tar.gz', 'archive.tar', '.gz']);
-  assert.deepEqual(parts('dir\\README'), ['dir\\', 'README', 'README', 'README']);
+  assert.deepEqual(parts('dir\\README'), ['dir/', 'README', 'README', 'README']);
   assert.match(file.GetTempFilename(at(''), 'report.pdf'), /\/report_[A-Z0-9]{4}\.pdf$/);
 });
 

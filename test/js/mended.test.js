@@ -7,7 +7,8 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Charset, FileAccess, Hashtable, JsonObject, Stream, StringBuilder, Xml, Xmp } = require('../..');
+const { execFileSync } = require('node:child_process');
+const { BinData, Charset, Csv, DtObj, FileAccess, Hashtable, JsonObject, QvDateTime, Stream, StringBuilder, Xml, Xmp } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mended-'));
 test.after(() => fs.rmSync(folder, { recursive: true }));
@@ -32,6 +33,54 @@ test('what is no JPEG is not loaded as one', () => {
   fs.writeFileSync(at('image.jpg'), png);
   const xmp = new Xmp();
   assert.equal(xmp.LoadAppFile(at('image.jpg')), false);
+});
+
+test('small things', () => {
+  const file = new FileAccess(), xml = new Xml(), stream = new Stream(), json = new JsonObject(), builder = new StringBuilder();
+  assert.equal(file.GetDirectoryName('a\\b\\c.txt'), 'a/b/');
+  assert.equal(xml.Clear(), true);
+  xml.Encoding = '';
+  assert.match(xml.GetXml(), /^<\?xml version="1.0"\?>\r\n/);
+
+  fs.writeFileSync(at('small'), 'a<b>c</b>');
+  stream.SourceFile = at('small');
+  stream.ReadString();
+  assert.equal(stream.Length, 0);
+  const open = fs.readdirSync('/proc/self/fd').map((fd) => { try { return fs.readlinkSync(`/proc/self/fd/${fd}`); } catch { return ''; } });
+  assert.equal(open.includes(at('small')), false);
+  file.OpenForRead(at('small'));
+  for (const [found, end] of [[1, false], [0, true]]) {
+    assert.deepEqual([file.ReadNextFragment(false, '<b>', '</b>', 'utf-8', builder), file.EndOfFile], [found, end]);
+  }
+
+  json.Load('{"a":[1]}');
+  const array = json.ArrayOf('a');
+  for (const [object, look] of [[json, () => json.IndexOf('b')], [json, () => json.SizeOfArray('b')], [json, () => json.TypeAt(7)],
+    [array, () => array.FindString('x', true)], [array, () => array.FindObject('x', 'y', true)], [array, () => array.TypeAt(7)]]) {
+    assert.deepEqual([look(), object.LastMethodSuccess], [-1, false]);
+  }
+
+  const time = new QvDateTime(), fields = new DtObj();
+  assert.equal(fields.DeSerialize('2021090213150020210902131500202109021315002021090213150020210902131500'), false);
+  assert.ok(fields.DeSerialize(' 2021 9 2 13 15 0 1') && fields.Utc);
+  for (const [date, year] of [['1865', 1865], ['65', 1965], ['105', 2005]]) {
+    time.SetFromRfc822(`14 Apr ${date} 22:13:00 GMT`);
+    assert.equal(time.GetAsTimestamp(false), `${year}-04-14T22:13:00Z`);
+  }
+  const now = execFileSync(process.execPath, ['-p', `const time = new (require(${JSON.stringify(path.join(__dirname, '../..'))}).QvDateTime)();
+    time.SetFromDosDate(true, 0); Math.abs(time.GetAsUnixTime(false) - Date.now() / 1000) < 60`],
+  { env: { ...process.env, TZ: 'America/New_York' }, encoding: 'utf8' });
+  assert.equal(now, 'true\n');
+
+  const bytes = new BinData(), back = new BinData(), table = new Csv();
+  bytes.AppendEncoded('1B2849312032093318', 'hex');
+  assert.equal(bytes.GetString('iso-2022-jp').slice(0, 5), 'ｱ ｲ\tｳ');
+  bytes.Clear();
+  bytes.AppendEncoded('FF464646464646', 'hex');
+  back.AppendEncoded(bytes.GetEncoded('qp'), 'qp');
+  assert.equal(back.GetEncoded('hex'), 'FF464646464646');
+  table.LoadFromString('a,b\r\n1,"open\r\nrest');
+  assert.equal(table.SaveToString(), 'a,b\r\n1,"open\r\nrest');
 });
 
 test('numbers and characters', () => {

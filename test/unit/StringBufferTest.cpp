@@ -107,3 +107,16 @@ TEST(StringBuffer, HexRefusesWhatIsNone) {
     EXPECT_EQ(out.text(), "AB\x0A\xBC");
     EXPECT_FALSE(StringBuffer::hexDecodeToDb("4G", out));
 }
+
+TEST(StringBuffer, HidesJapaneseRunsInAnyNumber) {
+    const std::string run = "\x1B$B$\"$$\x1B(B, ";
+    StringBuffer text;
+    for (int i = 0; i < 200'000; ++i) text.append(run);  // took minutes once
+    const StringBuffer whole(text);
+    ExtPtrArraySb runs;
+    text.protectIso2022Segments(runs);
+    EXPECT_EQ(runs.getSize(), 200'000);
+    EXPECT_TRUE(text.beginsWith("QV_ISO2022_1;, QV_ISO2022_2;") && !text.containsChar(0x1B));
+    text.restoreIso2022Segments(runs);
+    EXPECT_TRUE(text.equals(whole));
+}

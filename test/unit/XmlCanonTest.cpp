@@ -120,6 +120,11 @@ TEST(XmlCanon, JoinsBaseUrisInVersion11) {
         "<t Id='t' xml:base='d/./e//f'/></s></r>";
     EXPECT_EQ(canonicalize(XmlCanon::inclusive11, xml, "t").text,
               "<t Id=\"t\" xml:base=\"http://h/c/d/e/f\" xml:lang=\"en\"></t>");
+
+    std::string deep;
+    for (int i = 0; i < 50'000; ++i) deep += "<r xml:base='folder/'>";
+    const Outcome outcome = canonicalize(XmlCanon::inclusive11, deep + "<t Id='t'/>", "t");
+    EXPECT_NE(outcome.log.find("Too many xml:base attributes."), std::string::npos);
 }
 
 TEST(XmlCanon, FailsWithoutOutput) {

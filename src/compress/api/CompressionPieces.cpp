@@ -135,6 +135,12 @@ void ClsCompression::encodeCarrying(Phase phase, const DataBuffer& bytes, XStrin
 void ClsCompression::decodeCarrying(Phase phase, const XString& text, DataBuffer& out, LogBase& log) {
     const int encodingId = m_encode.getEncodingId();
     const size_t group = groupLength(encodingId);
+    // Blanks alone finish nothing that waits.
+    if (phase != Phase::end && encodingId == quotedPrintable &&
+        text.view().find_first_not_of(" \t\r") == std::string_view::npos) {
+        m_textToDecode.append(text);
+        return;
+    }
     std::string waiting(m_textToDecode.view());
     std::copy_if(text.view().begin(), text.view().end(), std::back_inserter(waiting),
                  [&](char c) { return group == 0 || isInAlphabet(c, group); });

@@ -368,7 +368,7 @@ int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& relPat
     auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, relPath, out, frame.log()); };
     RecordPattern pattern(value, caseSensitive);
     auto matches = [&](JsonNode& each) { return pattern.matches(each, textOf); };
-    int deleted = array ? int(std::erase_if(array->children(), matches)) : 0;
+    int deleted = array ? int(array->children().eraseIf(matches)) : 0;
     frame.finish(array);
     return deleted;
 }

@@ -178,7 +178,7 @@ public:
     void put_TagUnprefixed(const XString& name);
 
     // Loading and emitting (XmlDocument.cpp)
-    void Clear();
+    bool Clear();
     bool LoadXml(const XString& xml);
     bool LoadXml2(const XString& xml, bool autoTrim);
     bool LoadSb(ClsStringBuilder& xml, bool autoTrim);

@@ -27,9 +27,10 @@ bool ClsXml::loadXmlFileUtf8(TextView path, bool autoTrim, LogBase& log) {
     return standOn(TreeNode::parseXmlFile(path, {.trimContent = autoTrim}, log));
 }
 
-void ClsXml::Clear() {
+bool ClsXml::Clear() {
     MethodFrame frame(*this, "Clear", MethodFrame::brief);
     m_element = XmlHandle(TreeNode::createRoot("unnamed"));
+    return true;
 }
 
 bool ClsXml::LoadXml(const XString& xml) {

@@ -1,0 +1,75 @@
+'use strict';
+
+// Each of these once took minutes: its time grew with the square of the size.
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { Compression, JsonArray, JsonObject, StringArray, StringBuilder, Xml } = require('../..');
+
+const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
+const cases = {
+  'building XML by numbered paths': () => {
+    const xml = new Xml();
+    times((i) => (xml.UpdateChildContent(`item[${i}]|name`, `n${i}`), xml.UpdateChildContent(`item[${i}]|price`, '1')));
+    let seen = 0;
+    for (let i = 0; i < xml.NumChildrenHavingTag('item'); i++) seen += xml.GetNthChildWithTag('item', i).NumChildren;
+    assert.equal(seen, 2 * count);
+    xml.GetNthChildWithTag('item', 3).Tag = 'other';
+    assert.equal(xml.NumChildrenHavingTag('item'), count - 1);
+    assert.equal(xml.GetNthChildWithTag('item', 3).GetChildContent('name'), 'n4');
+    xml.NewChild2('item', '');
+    assert.equal(xml.NumChildrenHavingTag('item'), count);
+    xml.RemoveChild('other');
+    assert.equal(xml.NumChildrenHavingTag('item'), count);
+  },
+  'a JSON array at its front': () => {
+    const array = new JsonArray();
+    times((i) => array.AddIntAt(0, i));
+    assert.deepEqual([array.IntAt(0), array.IntAt(count - 1)], [count - 1, 0]);
+    times(() => array.DeleteAt(0));
+    assert.equal(array.Size, 0);
+  },
+  'deleting JSON members one by one': () => {
+    const orders = [[count, (i) => i], [count, (i) => count - 1 - i], [10000, (i) => i * 7919 % 10000]];
+    for (const [size, which] of orders) {
+      const object = new JsonObject();
+      for (let i = 0; i < size; i++) object.UpdateInt(`m${i}`, i);
+      for (let i = 0; i < size; i++) {
+        const name = `m${which(i)}`, next = `m${which(i + 1)}`;
+        if (!object.Delete(name) || object.HasMember(name)) assert.fail(name);
+        if (i % 1000 === 0) assert.equal(object.IntOf(next), which(i + 1));
+      }
+      assert.equal(object.Size, 0);
+    }
+  },
+  'a long text that is nearly there': () => {
+    const text = new StringBuilder();
+    text.Append('a'.repeat(2e6));
+    assert.equal(text.Contains('A'.repeat(1e6) + 'b', false), false);
+    assert.ok(text.Contains('A'.repeat(1e6), false));
+    text.Append('B');
+    assert.ok(text.Contains('A'.repeat(1e6) + 'b', false));
+  },
+  'removing texts that are not there': () => {
+    const array = new StringArray();
+    times((i) => array.Append(`${i % (count / 2)}`));
+    times((i) => array.Remove(`no ${i}`));
+    assert.equal(array.Count, count);
+    assert.ok(array.Remove('7') && !array.Contains('7') && array.Count === count - 2);
+  },
+  'quoted-printable in pieces of blanks': () => {
+    const packer = new Compression(), blanks = ' '.repeat(200);
+    packer.Algorithm = 'deflate';
+    packer.EncodingMode = 'quoted-printable';
+    packer.BeginDecompressStringENC('');
+    for (let i = 0; i < 20000; i++) packer.MoreDecompressStringENC(blanks);
+  },
+};
+
+for (const [name, work] of Object.entries(cases)) {
+  test(name, () => {
+    const start = performance.now();
+    work();
+    assert.ok(performance.now() - start < 20000);
+  });
+}
