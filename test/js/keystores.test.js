@@ -134,6 +134,7 @@ test('takes options in place of a password', () => {
   assert.strictEqual(tryWith({ integrity: 'secret' }), false);
   assert.strictEqual(tryWith({ integrity: 'secret', skipPrivateKeys: 'true' }), 0);
   ok(pfx, 'LoadPfxBytes', bytes, 'secret.NO_TRUNCATE_64');
+  ok(pfx, 'LoadPfxBytes', ok(pfx, 'ToBinary', 'secret.NO_TRUNCATE_64'), 'secret');
 });
 
 test('reads what Java and NSS wrote', () => {

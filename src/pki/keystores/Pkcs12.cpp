@@ -24,6 +24,12 @@ DataBuffer localKeyIdOf(const Certificate& certificate) {
 
 }  // namespace
 
+TextView wholePassword(TextView password) {
+    constexpr std::string_view ending = ".NO_TRUNCATE_64";
+    const std::string_view text = password.view();
+    return text.ends_with(ending) ? TextView(text.data(), text.size() - ending.size()) : password;
+}
+
 void Pkcs12::clearAll() {
     m_certsByDer.clear();
     m_knownKeys.clear();

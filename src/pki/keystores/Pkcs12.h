@@ -11,6 +11,9 @@ namespace quarvel {
 
 class PbeEncryption;
 
+// A password without ".NO_TRUNCATE_64", with which programs once asked that it be used whole. It always is.
+TextView wholePassword(TextView password);
+
 // How the keys and certificates of a PKCS#12 file are encrypted, by the names that `Pfx` has for it.
 struct Pkcs12Algorithms {
     StringBuffer keyEncryption = "pbeWithSHAAnd3_KeyTripleDES_CBC";  // or "pbes2", with the two below

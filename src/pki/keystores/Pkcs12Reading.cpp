@@ -81,11 +81,9 @@ private:
 };
 
 void Pkcs12Reader::takePassword(TextView password) {
-    constexpr std::string_view ending = ".NO_TRUNCATE_64";
     m_hasNoPassword = password.isNone();
     m_checksMac = !password.isNone();
-    std::string_view text = password.view();
-    if (text.ends_with(ending)) text.remove_suffix(ending.size());
+    const TextView text = wholePassword(password);
     m_macPassword.setFromUtf8(text);
     m_keyPassword.setFromUtf8(text);
 

@@ -106,8 +106,10 @@ bool Pkcs12::writeAuthenticatedSafe(TextView password, DataBuffer& out, const Pb
     return safe->EncodeToDer(out, log);
 }
 
-bool Pkcs12::pkcs12ToDb(TextView password, DataBuffer& out, const Pkcs12Algorithms& algorithms, LogBase& log) const {
+bool Pkcs12::pkcs12ToDb(TextView givenPassword, DataBuffer& out, const Pkcs12Algorithms& algorithms,
+                        LogBase& log) const {
     LogContextExitor context(log, "pkcs12ToDb");
+    const TextView password = wholePassword(givenPassword);
     out.clear();
     if (m_certs.empty()) return fail(log, "No certificates are contained within this PKCS12.");
     PbeEncryption how;

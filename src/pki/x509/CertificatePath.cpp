@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/LogBase.h"
+#include "pki/x509/NameConstraints.h"
 #include "pki/x509/SystemCerts.h"
 
 namespace quarvel {
@@ -10,6 +11,13 @@ namespace quarvel {
 namespace {
 
 using List = SystemCerts::List;
+
+bool allowsNames(const Certificate& issuer, List::const_iterator first, List::const_iterator last) {
+    const NameConstraints limits(*issuer.x509());
+    return !limits.areThere() || std::all_of(first, last, [&](auto& each) {
+        return (each != *first && each->isIssuerSelf()) || limits.allow(*each->x509(), false);
+    });
+}
 
 // Looks for a way from a certificate to a root. Authorities that renew or cross-sign their certificates leave several
 // ways, of which some end nowhere.
@@ -43,12 +51,14 @@ private:
         return std::ranges::equal(a.x509()->subjectPublicKeyInfo(), b.x509()->subjectPublicKeyInfo()) &&
                sameName(a.x509()->subject(), b.x509()->subject());
     }
-    // An authority may say how many others stand below it, not counting those that it renewed itself.
+    // An authority may say how many others stand below it, not counting those that it renewed itself, and for which
+    // names.
     static bool allowsPath(const Certificate& issuer, const List& path) {
         const int allowed = issuer.x509()->pathLength();
         const auto below =
             std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
-        return allowed < 0 || below <= allowed;
+        return (allowed < 0 || below <= allowed) && !issuer.x509()->hasUnknownCriticalExtension() &&
+               allowsNames(issuer, path.begin(), path.end());
     }
     bool hasIssued(const Certificate& issuer, const Certificate& certificate) {
         LogNull quiet;
@@ -116,6 +126,10 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isIssuerSelf())))
             return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
         if (!x509.verifyCertSignature(issuer, log)) return refuse(*chain[i], "The certificate's signature is wrong.");
+        if (x509.hasUnknownCriticalExtension())
+            return refuse(*chain[i], "The certificate has a critical extension that is not known here.");
+        if (!allowsNames(*chain[i], chain.begin(), chain.begin() + long(i)))
+            return refuse(*chain[i], "The certificate authority may not have issued certificates for these names.");
     }
     return true;
 }

@@ -252,11 +252,19 @@ bool DistinguishedName::getPart(TextView name, StringBuffer& out) const {
     return found != m_attributes.end() && out.append(found->value);
 }
 
+static bool sameAttribute(const DistinguishedName::Attribute& a, const DistinguishedName::Attribute& b) {
+    return a.inSamePart == b.inSamePart && a.oid.equals(b.oid) && sameValue(a.value, b.value);
+}
+
 bool sameName(const DistinguishedName& a, const DistinguishedName& b) {
-    if (std::ranges::equal(a.der(), b.der())) return true;
-    return std::ranges::equal(a.attributes(), b.attributes(), [](const Attribute& x, const Attribute& y) {
-        return x.inSamePart == y.inSamePart && x.oid.equals(y.oid) && sameValue(x.value, y.value);
-    });
+    return std::ranges::equal(a.der(), b.der()) || std::ranges::equal(a.attributes(), b.attributes(), sameAttribute);
+}
+
+bool isNameWithin(const DistinguishedName& name, const DistinguishedName& top) {
+    const auto& all = name.attributes();
+    const size_t count = top.attributes().size();
+    return count <= all.size() && (count == all.size() || !all[count].inSamePart) &&
+           std::equal(top.attributes().begin(), top.attributes().end(), all.begin(), sameAttribute);
 }
 
 bool dnStringToDer(TextView text, DataBuffer& out, LogBase& log) {

@@ -49,6 +49,8 @@ private:
 
 // Part by part: letter case, runs of blanks and string types make no difference.
 bool sameName(const DistinguishedName& a, const DistinguishedName& b);
+// Whether a name begins with the parts of another: an entry below it in a directory.
+bool isNameWithin(const DistinguishedName& name, const DistinguishedName& top);
 
 // Names as text. These replace the output.
 bool dnStringToDer(TextView text, DataBuffer& out, LogBase& log);

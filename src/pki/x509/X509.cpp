@@ -21,6 +21,35 @@ constexpr int keyCertSign = 5;
 
 using Bytes = QuarvelX509::Bytes;
 
+// What is understood here, or asks nothing of who checks a certificate: an extension that is none of these and critical
+// forbids the use of its certificate.
+constexpr TextView knownExtensions[] = {subjectKeyIdOid,
+                                        keyUsageOid,
+                                        alternativeNamesOid,
+                                        basicConstraintsOid,
+                                        authorityKeyIdOid,
+                                        extendedKeyUsageOid,
+                                        "2.5.29.9",   // attributes of the subject
+                                        "2.5.29.18",  // other names of the issuer
+                                        "2.5.29.30",  // name constraints
+                                        "2.5.29.31",  // where lists of revoked certificates are
+                                        "2.5.29.32",  // policies, of which none is asked for
+                                        "2.5.29.33",
+                                        "2.5.29.36",
+                                        "2.5.29.46",
+                                        "2.5.29.54",
+                                        "1.3.6.1.5.5.7.1.1",  // where to find the issuer and OCSP
+                                        "1.3.6.1.5.5.7.1.3",  // statements on qualified certificates
+                                        "1.3.6.1.5.5.7.1.11",
+                                        "1.3.6.1.5.5.7.48.1.5",    // an OCSP signer that need not be asked about
+                                        "2.16.840.1.113730.1.1"};  // the key usage of old
+
+bool isKnownExtension(Bytes oid) {
+    StringBuffer dotted;
+    return oidToDotted(oid, dotted) &&
+           std::ranges::any_of(knownExtensions, [&](TextView known) { return dotted.equals(known); });
+}
+
 // The key identifier itself; null data when there is none.
 Bytes subjectKeyId(const QuarvelX509& x509) {
     DerElement id;
@@ -101,6 +130,8 @@ bool QuarvelX509::readExtensions(DerReader list) {
             !parts.optional(DerTag::boolean, critical) || !parts.next(DerTag::octetString, value))
             return false;
         m_extensions.push_back({oid.text(), value.content});
+        if (!critical.content.empty() && critical.content[0] && !isKnownExtension(oid.content))
+            m_hasUnknownCritical = true;
     }
     return true;
 }

@@ -70,6 +70,8 @@ public:
     Bytes extension(TextView oid) const;
     bool hasKeyUsage(int bit) const;  // true without that extension
     bool hasExtendedKeyUsage(TextView oid) const;
+    // One that only those may pass over who know what it says.
+    bool hasUnknownCriticalExtension() const { return m_hasUnknownCritical; }
 
 private:
     struct Extension {
@@ -95,6 +97,7 @@ private:
     int m_pathLength = -1;
     bool m_isCa = false;
     bool m_selfIssued = false;
+    bool m_hasUnknownCritical = false;
 };
 
 }  // namespace quarvel

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/hash/HashNames.h"
+#include "pki/x509/NameConstraints.h"
 #include "pki/x509/SystemCerts.h"
 #include "pki/x509/TrustedRootList.h"
 
@@ -22,8 +23,9 @@ bool isSame(const QuarvelX509& a, const QuarvelX509& b) { return std::ranges::eq
 // their certificates, and servers send what they like.
 class TrustPath {
 public:
-    TrustPath(const TlsCertificateList& received, SystemCerts& store, LogBase& log)
+    TrustPath(const TlsCertificateList& received, bool isServer, SystemCerts& store, LogBase& log)
         : m_received(received),
+          m_isServer(isServer),
           m_store(store),
           m_own(store.certificates()),
           m_log(log),
@@ -83,10 +85,22 @@ private:
             std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
         if (issuer.pathLength() >= 0 && below > issuer.pathLength())
             return obstacle("The certificate authority may not have issued so long a chain.", issuer);
+        if (issuer.hasUnknownCriticalExtension())
+            return obstacle("The issuer's certificate has a critical extension that is not known here.", issuer);
+        if (!allowsNames(path, issuer))
+            return obstacle("The certificate authority may not have issued certificates for these names.", issuer);
         if (issuer.isExpired(m_log)) return obstacle("The issuer's certificate is expired.", issuer);
         LogNull quiet;
         return path.back()->verifyCertSignature(issuer, quiet) ||
                obstacle("Certificate signature verification failed...", *path.back());
+    }
+
+    bool allowsNames(const TlsCertificateList& path, const QuarvelX509& issuer) const {
+        const NameConstraints limits(issuer);
+        return !limits.areThere() || std::ranges::all_of(path, [&](auto& each) {
+            const bool isFirst = each == path.front();
+            return (!isFirst && each->isIssuerSelf()) || limits.allow(*each, isFirst && m_isServer);
+        });
     }
 
     bool obstacle(TextView reason, const QuarvelX509& at) {
@@ -98,6 +112,7 @@ private:
     }
 
     const TlsCertificateList& m_received;
+    const bool m_isServer;
     SystemCerts& m_store;
     const SystemCerts::List m_own;  // before the search, which adds what it finds
     LogBase& m_log;
@@ -115,13 +130,17 @@ bool validateCerts(TlsCertificateList& certificates, const std::vector<StringBuf
         logSubject("expiredCert", own, log);
         return fail(log, "The certificate is expired, or not valid yet.");
     }
+    if (own.hasUnknownCriticalExtension()) {
+        logSubject("certificate", own, log);
+        return fail(log, "The certificate has a critical extension that is not known here.");
+    }
     if (std::ranges::count_if(certificates, [](auto& each) { return each->isIssuerSelf(); }) > 1)
         return fail(log, "Found multiple self-signed certificates, rejecting..");
     if (certificates.size() == 1 && own.isIssuerSelf() && trustedRootSettings().snapshot().rejectSelfSignedCerts)
         return fail(log, "Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.");
 
     const Ref<SystemCerts> noStore = store ? nullptr : makeRef<SystemCerts>();
-    TrustPath search(certificates, store ? *store : *noStore, log);
+    TrustPath search(certificates, !acceptableCaNames, store ? *store : *noStore, log);
     TlsCertificateList path{certificates.front()};
     if (!search.extend(path)) {
         search.logObstacle();

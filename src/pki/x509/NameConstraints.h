@@ -1,0 +1,31 @@
+#pragma once
+
+#include "pki/x509/X509.h"
+
+namespace quarvel {
+
+// The names that an authority may certify: RFC 5280, 4.2.1.10. They bind everyone below it, but for authorities that
+// only renewed themselves.
+//
+// Made for one check; the authority's certificate must outlive it.
+class NameConstraints {
+public:
+    explicit NameConstraints(const QuarvelX509& authority);
+
+    bool areThere() const { return m_isDamaged || !m_permitted.empty() || !m_excluded.empty(); }
+    // Where the certificate has no host among its names, the common name may be one. Of a server it always is.
+    bool allow(const QuarvelX509& certificate, bool isServer) const;
+
+private:
+    using NameKind = QuarvelX509::NameKind;
+    using Name = QuarvelX509::AlternativeName;
+
+    static bool readSubtrees(DerReader list, std::vector<Name>& out);
+    bool allowName(const Name& name) const;
+    bool allowCommonName(const QuarvelX509& certificate, bool isServer) const;
+
+    std::vector<Name> m_permitted, m_excluded;
+    bool m_isDamaged = false;
+};
+
+}  // namespace quarvel
