@@ -66,6 +66,7 @@ public:
     void disconnectHost(TextView host) { m_http.m_client.disconnectHost(host, m_log); }
 
 private:
+    void logUrl() const { m_log.LogData("url", QuarvelUrl::forLog(m_url)); }
     bool ended(bool success);
 
     ClsHttp& m_http;
@@ -74,24 +75,22 @@ private:
     UrlObject m_target;
 };
 
-namespace http {
 // What a method's request needs before it can be made.
-struct Frame {
-    Frame(ClsBase& object, const char* method, ProgressEvent* progress)
+struct HttpCallFrame {
+    HttpCallFrame(ClsBase& object, const char* method, ProgressEvent* progress)
         : frame(object, method, MethodFrame::waiting), monitor(object, progress) {}
     MethodFrame frame;
     ProgressMonitor monitor;
 };
-}  // namespace http
 
 // A method that sends one:
 //
 //     Call call(*this, "QuickGet", progress);
 //     return call.finish(call.setUrl(url) && call.quickRequestDb("GET", out, result) && call.judge(result));
-class ClsHttp::Call : private http::Frame, public Sending {
+class ClsHttp::Call : private HttpCallFrame, public Sending {
 public:
     Call(ClsHttp& http, const char* method, ProgressEvent* progress)
-        : Frame(http, method, progress), Sending(http, &monitor, frame.log()) {}
+        : HttpCallFrame(http, method, progress), Sending(http, &monitor, frame.log()) {}
     LogBase& log() { return frame.log(); }
     bool finish(bool success) { return frame.finish(success); }
     // Gives what came, and says whether there is anything.

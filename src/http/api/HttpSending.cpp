@@ -102,6 +102,7 @@ bool ClsHttp::Sending::requestTextAsBrowser(XString& answer) {
 
 bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode, HttpClient::Downloaded& out,
                                 HttpResult& result) {
+    logUrl();
     const uint32_t start = ProgressMonitor::clock();
     const bool success = m_http.m_client.download(m_url, path, mode, out, result, options, settings, io, m_log);
     m_log.LogElapsedMs("totalElapsedMs", start);
@@ -110,6 +111,7 @@ bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode, 
 }
 
 void ClsHttp::Sending::setTarget(TextView verb, _qvHttpRequest& request) const {
+    logUrl();
     StringBuffer path;
     m_target.getPathWithQuery(path);
     request.setPath(path);
@@ -160,6 +162,7 @@ Ref<ClsHttpResponse> ClsHttp::Sending::sendForResponse(const _qvHttpRequest& req
 }
 
 bool ClsHttp::Sending::upload(TextView verb, const Upload& upload, DataBuffer& answer, HttpResult& result) {
+    logUrl();
     _qvHttpRequest request;
     if (!request.buildBinaryRequest(verb, m_target, upload.file, upload.bytes, upload.contentType,
                                     {upload.md5, upload.gzip}, m_log))
@@ -177,6 +180,7 @@ bool ClsHttp::Sending::uploadForText(TextView verb, const Upload& what, XString&
 
 bool ClsHttp::Sending::textRequestX(TextView verb, const XString& text, TextView charset, const XString& type,
                                     const _qvHttpRequest::BodyOptions& body, XString& answer) {
+    logUrl();
     measure(verb, text.getSizeUtf8());
     _qvHttpRequest request;
     if (!request.buildTextRequest(verb, m_target, text, charset, type, body, m_log)) return false;

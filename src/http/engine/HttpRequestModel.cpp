@@ -264,7 +264,7 @@ bool _qvHttpRequest::buildBinaryRequest(TextView verb, const UrlObject& url, con
     }
     if (options.md5) addMd5(bytes, header, log);
     if (!options.gzip || bytes.empty()) {
-        setBodyBytes(bytes);
+        data.body.borrowData(bytes);
         return true;
     }
     DataBuffer plain, compressed;
@@ -281,7 +281,9 @@ bool _qvHttpRequest::buildTextRequest(TextView verb, const UrlObject& url, const
     charset.setString(textCharset);
     DataBuffer bytes;
     if (!ClsBase::convertToBytesByCharsetName(textCharset, text, bytes, true, log)) return false;
-    return buildBinaryRequest(verb, url, XString(), bytes.bytes(), type, options, log);
+    if (!buildBinaryRequest(verb, url, XString(), std::as_const(bytes).bytes(), type, options, log)) return false;
+    if (data.body.isBorrowed()) data.body.takeDb(bytes);
+    return true;
 }
 
 std::unique_ptr<_qvHttpRequest> _qvHttpRequest::lend() const {

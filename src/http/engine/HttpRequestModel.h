@@ -97,6 +97,7 @@ public:
         bool md5 = false;   // adds Content-MD5
         bool gzip = false;  // for bodies in memory
     };
+    // The bytes stay the caller's, until the request was sent.
     bool buildBinaryRequest(TextView verb, const UrlObject& url, const XString& path, std::span<const uint8_t> bytes,
                             TextView type, const BodyOptions& options, LogBase& log);
     bool buildTextRequest(TextView verb, const UrlObject& url, const XString& text, TextView textCharset, TextView type,
