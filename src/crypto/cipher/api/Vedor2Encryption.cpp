@@ -126,8 +126,11 @@ void ClsVedor2::cryptDetails(size_t dataSize, LogBase& log) const {
 
 bool ClsVedor2::encryptEncoded(const DataBuffer& in, XString& out, LogBase& log) {
     DataBuffer encrypted;
+    if (log.isVerbose()) log.LogDataInt64("szInput", int64_t(in.getSize()));
     cryptDetails(in.getSize(), log);
-    return encryptBytesNew(in, encrypted, log) && encode(encrypted, out, log);
+    if (!encryptBytesNew(in, encrypted, log)) return false;
+    if (log.isVerbose()) log.LogDataInt64("szOutput", int64_t(encrypted.getSize()));
+    return encode(encrypted, out, log);
 }
 
 bool ClsVedor2::decryptEncoded(const XString& in, DataBuffer& out, LogBase& log) {
@@ -136,8 +139,14 @@ bool ClsVedor2::decryptEncoded(const XString& in, DataBuffer& out, LogBase& log)
         if (in.getSizeUtf8() < 1000) log.LogDataX("InStr", in);
         return false;
     }
+    if (!log.isVerbose()) return decryptBytesNew(encrypted, out, log);
+    log.LogDataMax("encodedEncryptedData", in, 256);
+    log.LogDataInt64("sizeAfterDecoding", int64_t(encrypted.getSize()));
     cryptDetails(encrypted.getSize(), log);
-    return decryptBytesNew(encrypted, out, log);
+    if (!decryptBytesNew(encrypted, out, log)) return false;
+    log.LogDataInt64("decryptedSizeInBytes", int64_t(out.getSize()));
+    log.LogDataLong("codePage", setting(&Settings::charset).getCodePage());
+    return true;
 }
 
 bool ClsVedor2::EncryptBytes(const DataBuffer& data, DataBuffer& out) {
@@ -148,7 +157,12 @@ bool ClsVedor2::EncryptBytes(const DataBuffer& data, DataBuffer& out) {
 
 bool ClsVedor2::EncryptBytesENC(const DataBuffer& data, XString& out) {
     MethodFrame frame(*this, "EncryptBytesENC");
-    return frame.finish(encryptEncoded(data, out, frame.log()));
+    LogBase& log = frame.log();
+    if (log.isVerbose()) log.LogDataInt64("numBytesToEncrypt", int64_t(data.getSize()));
+    DataBuffer encrypted;
+    const bool done = encryptBytesNew(data, encrypted, log);
+    log.LogDataInt64("numEncryptedBytes", int64_t(encrypted.getSize()));
+    return frame.finish(done && encode(encrypted, out, log));
 }
 
 bool ClsVedor2::EncryptString(const XString& text, DataBuffer& out) {
@@ -243,8 +257,8 @@ bool ClsVedor2::DecryptSb(ClsBinData& data, ClsStringBuilder& out) {
         CritSecPairExitor locks(*this, data);
         MethodFrame frame(*this, "DecryptSb");
         DataBuffer decrypted;
-        done = frame.finish(decryptBytesNew(data.data(), decrypted, frame.log()) &&
-                            toText(decrypted, text, frame.log()));
+        done =
+            frame.finish(decryptBytesNew(data.data(), decrypted, frame.log()) && toText(decrypted, text, frame.log()));
         if (done) data.data().takeDb(decrypted);
     }
     // With no other lock held: two at most are taken, and those by their addresses.
