@@ -141,6 +141,13 @@ TEST_F(CmsCheck, RefusesTheSignatureOfAnotherKey) {
     ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, &store, log));
     EXPECT_FALSE(message.verifyDetachedSignature(source, options, store, nullptr, log));
     EXPECT_EQ(signers(), "bob@");  // who it says it is: for a log, not for trust
+
+    // With the right one in the message, the other one in the store is no harm.
+    sign("mallory");
+    ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, &store, log));
+    source.rewindSource();
+    EXPECT_TRUE(message.verifyDetachedSignature(source, options, store, nullptr, log));
+    EXPECT_TRUE(std::ranges::equal(message.getSignerCert(0)->x509()->der(), load("mallory")->x509()->der()));
 }
 
 TEST_F(CmsCheck, LetsNothingStandBesideTheDigest) {

@@ -43,6 +43,7 @@ struct Pkcs7_SignedData {
 
     std::vector<AlgorithmIdentifier> digestAlgorithms;
     std::vector<SignerInfo> signers;
+    CertificateIndex::List certificates;  // that came with the message
 
     // What the last check found: the certificates of those whose signature is good, and the time that each says, as
     // YYMMDDhhmmssZ or empty. After a failed check: of all who could be found.

@@ -32,6 +32,17 @@ int pssHash(const StringBuffer& oid) { return oid.isEmpty() ? int(HashId::sha1) 
 
 bool sameBytes(std::span<const uint8_t> a, std::span<const uint8_t> b) { return std::ranges::equal(a, b); }
 
+bool isNamed(const QuarvelX509& x509, const SignerInfo& signer) {
+    StringBuffer text;
+    LogNull quiet;
+    if (!signer.subjectKeyId.isEmpty())
+        return x509.getSubjectKeyIdentifier(text, quiet) && text.equals(signer.subjectKeyId);
+    x509.getSerialNumber(text);
+    if (!text.equalsNoCase(signer.serialNumber)) return false;
+    text.weakClear();
+    return x509.issuer().toDnString(text, quiet) && text.equals(signer.issuerDN);
+}
+
 }  // namespace
 
 bool ContentDigests::isKnown(int hashId) { return findDigest(hashId); }
@@ -257,20 +268,37 @@ bool SignatureCheck::checkUnsignedAttributes(size_t index) {
     return good;
 }
 
+// Two authorities of one name give the same numbers, and a forger can give any: so those that came with the message go
+// first, and the signature tells which of them it is.
+CertificateIndex::List SignatureCheck::findCertificates(const SignerInfo& signer) {
+    constexpr size_t maxTries = 3;
+    CertificateIndex::List found;
+    for (const auto& each : m_data.certificates)
+        if (found.size() < maxTries && isNamed(*each->x509(), signer)) found.push_back(each);
+    auto stored = getSignerInfoCert(signer, m_store, m_log);
+    const auto isSame = [&](auto& each) { return sameBytes(each->x509()->der(), stored->x509()->der()); };
+    if (stored && std::ranges::none_of(found, isSame)) found.push_back(std::move(stored));
+    return found;
+}
+
 SignatureCheck::Verdict SignatureCheck::checkSigner(size_t index) {
     LogContextExitor context(m_log, "Signer");
     const SignerInfo& signer = m_data.signers[index];
     Verdict verdict;
-    if (auto certificate = getSignerInfoCert(signer, m_store, m_log)) {
+    Ref<Certificate> certificate;
+    for (const auto& each : findCertificates(signer)) {
         _qvPublicKey key;
-        if (certificate->getCertPublicKey(key, m_log))
+        if (each->getCertPublicKey(key, m_log))
             verdict.good = isSignatureGood(signer, key);
         else
             m_log.LogInfo("Failed to get public key..");
-        m_data.checkedSigners.push_back({std::move(certificate), signer.signingTime, verdict.good});
-    } else {
-        m_log.LogInfo("Cannot find the signing certificate.");
+        if (verdict.good || !certificate) certificate = each;
+        if (verdict.good) break;
     }
+    if (certificate)
+        m_data.checkedSigners.push_back({std::move(certificate), signer.signingTime, verdict.good});
+    else
+        m_log.LogInfo("Cannot find the signing certificate.");
     verdict.badTimestamp = !checkUnsignedAttributes(index);
     return verdict;
 }

@@ -48,6 +48,7 @@ private:
         bool badTimestamp = false;
     };
     Verdict checkSigner(size_t index);
+    CertificateIndex::List findCertificates(const SignerInfo& signer);
     bool isSignatureGood(const SignerInfo& signer, const _qvPublicKey& key);
     bool isRsaSignatureGood(const SignerInfo& signer, const rsa_key& key);
     Bytes signedDigest(const SignerInfo& signer, int hashId, uint8_t* buffer);
