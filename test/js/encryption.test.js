@@ -170,6 +170,8 @@ test('files of openssl enc open with their password, whatever the pieces', () =>
     assert.deepEqual(Buffer.concat(pieces), data.subarray(0, 100));
   }
   Object.assign(one, { FirstChunk: true, LastChunk: true });
+  assert.equal(one.QvDecryptFile(file('salted', encrypted), file('plain')), true);
+  assert.deepEqual(fs.readFileSync(file('plain')), data.subarray(0, 100));
   assert.equal(one.DecryptBytes(Buffer.from('Salted__1')).length, 0);
   assert.match(one.LastErrorText, /Not enough bytes for the salt\./);
 

@@ -23,6 +23,8 @@ class ClsSecureString;
 class ClsStream;
 class ClsStringBuilder;
 class ClsXmlCertVault;
+class _qvDataSource;
+class _qvOutput;
 
 // Encryption, digests, MACs, encodings, keys from passwords and CMS signatures under one set of settings.
 //
@@ -365,6 +367,7 @@ private:
 
     bool cryptFile(bool encrypting, const XString& inPath, const XString& outPath, ProgressMonitor& monitor,
                    LogBase& log);
+    bool decryptWithPassword(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
     bool cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* progress, LogBase& log);
 
     bool encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log);

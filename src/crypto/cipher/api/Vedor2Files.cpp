@@ -6,8 +6,26 @@
 #include "crypto/cipher/api/Vedor2.h"
 #include "io/DataSource.h"
 #include "io/FileSys.h"
+#include "io/Output.h"
 
 namespace quarvel {
+
+// A message that may begin as those of "openssl enc" do: in memory, in a stream and here they open alike.
+bool ClsVedor2::decryptWithPassword(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
+    constexpr size_t pieceSize = 64000;
+    Message message;
+    DataBuffer piece, plain;
+    plain.setSecure(true);
+    for (bool end = in.endOfStream(); !end;) {
+        size_t count = 0;
+        piece.clear();
+        plain.clear();
+        if (!in.readSource(piece.getAppendPtr(pieceSize), pieceSize, count, end, io, 0, log)) return false;
+        piece.addToSize(count);
+        if (!cryptPiece(false, message, piece.bytes(), end, plain, log) || !out.writeDb(plain, io, log)) return false;
+    }
+    return true;
+}
 
 bool ClsVedor2::cryptFile(bool encrypting, const XString& inPath, const XString& outPath, ProgressMonitor& monitor,
                           LogBase& log) {
@@ -26,6 +44,9 @@ bool ClsVedor2::cryptFile(bool encrypting, const XString& inPath, const XString&
                FileSys::writeFileDb(outPath, out, log);
     }
     if (!canEncrypt(id, log)) return false;
+    if (!encrypting && m_hasKeyPassword)
+        return codeFile(inPath, outPath, io, log,
+                        [&](_qvDataSource& in, _qvOutput& out) { return decryptWithPassword(in, out, io, log); });
     auto cipher = createNewCrypt(id);
     if (!cipher) return fail(log, "Cannot use the current encryption method.");
     _qvSymSettings settings = cipherSettings();
