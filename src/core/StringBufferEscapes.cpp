@@ -401,7 +401,8 @@ void StringBuffer::restoreIso2022Segments(const ExtPtrArraySb& runs) {
     for (size_t at = 0; (at = text.find(mark, at)) != npos;) {
         const size_t digits = at + mark.size(), end = text.find_first_not_of("0123456789", digits);
         size_t used = 0;
-        const int run = end == npos || text[end] != ';' ? -1 : parseDecimalIntEx(text.substr(digits, end - digits), used) - 1;
+        const int run =
+            end == npos || text[end] != ';' ? -1 : parseDecimalIntEx(text.substr(digits, end - digits), used) - 1;
         const StringBuffer* hidden = runs.sbAt(run);
         at = digits;
         if (!hidden || restored[size_t(run)]) continue;

@@ -161,8 +161,8 @@ void JsonNames::update(const JsonNodes& members) {
     for (; m_covered < members.size(); ++m_covered) {
         const std::string_view name = members[m_covered].name();
         const Place place{name.data(), m_covered + m_removedInFront + m_removedInside};
-        const bool isNew =
-            m_places.emplace(name, place).second && (!hasEscapes(name) || m_decoded.emplace(decodedName(name), place).second);
+        const bool isNew = m_places.emplace(name, place).second &&
+                           (!hasEscapes(name) || m_decoded.emplace(decodedName(name), place).second);
         m_hasTwins = m_hasTwins || !isNew;
     }
 }
@@ -211,8 +211,7 @@ int JsonNode::indexOf(std::string_view rawName) const {
     auto found = std::find_if(all.begin(), all.end(), [&](const JsonNode& child) { return child.name() == rawName; });
     constexpr size_t fewNames = 64;
     here.numCompared += size_t(found - all.begin());
-    if (all.size() > fewNames && here.numCompared > 8 * all.size())
-        here.names = std::make_unique<JsonNames>();
+    if (all.size() > fewNames && here.numCompared > 8 * all.size()) here.names = std::make_unique<JsonNames>();
     auto isEscaped = [](const JsonNode& child) { return hasEscapes(child.name()); };
     if (found == all.end() && (hasEscapes(rawName) || std::any_of(all.begin(), all.end(), isEscaped))) {
         const std::string wanted = decodedName(rawName);

@@ -105,8 +105,8 @@ public:
     const JsonNodes& children() const;
     int size() const;
     JsonNode* childAt(int index);
-    // The first member whose name is written like this, else the first that is written otherwise ("gr\\u00f6\\u00dfe") and
-    // means the same; -1 without one.
+    // The first member whose name is written like this, else the first that is written otherwise ("gr\\u00f6\\u00dfe")
+    // and means the same; -1 without one.
     int indexOf(std::string_view rawName) const;
     JsonNode* member(std::string_view rawName) { return childAt(indexOf(rawName)); }
     // Before a valid index, else at the end. Children move when others come or go: an address doesn't last.
@@ -212,7 +212,7 @@ struct JsonContainer {
         if (text) HeapTally::giveBack(text->getSize());
         text.reset();
     }
-    bool wasFilled = false;            // an object that never had a member is written on one line
+    bool wasFilled = false;  // an object that never had a member is written on one line
     JsonContainer() { HeapTally::take(sizeof *this); }
     ~JsonContainer() {
         HeapTally::giveBack(sizeof *this);

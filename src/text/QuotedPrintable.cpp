@@ -43,7 +43,8 @@ bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, Strin
             out.appendChar3('=', uint8_t(upperHexDigits[c >> 4]), uint8_t(upperHexDigits[c & 15]));
             column += 3;
             // Readers take "=FFFFFF" for the beginning of one byte.
-            hidesNext = c == 0xFF && std::string_view(reinterpret_cast<const char*>(at) + i + 1, count - i - 1).starts_with("FFFF");
+            hidesNext = c == 0xFF &&
+                        std::string_view(reinterpret_cast<const char*>(at) + i + 1, count - i - 1).starts_with("FFFF");
         }
         if (column >= maxColumn && !lineEndAt(i + 1)) softBreak();
     }

@@ -399,7 +399,8 @@ private:
         for (const InheritedAttribute& inherited : m_xmlAttributes)
             if (inherited.name == "xml:base") {
                 base = steps++ ? joinUriReferences(base, inherited.value) : inherited.value;
-                if (steps > mostSteps || (steps > 1 && base.size() > longestUri)) return fail("Too many xml:base attributes.");
+                if (steps > mostSteps || (steps > 1 && base.size() > longestUri))
+                    return fail("Too many xml:base attributes.");
             }
         const bool hasBase = steps > 0;
         if (!hasBase) return true;

@@ -7,11 +7,11 @@ const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { Upload } = require('../..');
-const { serve } = require('./servers.js');
+const { TrustedRoots, Upload } = require('../..');
+const { certificate, serve } = require('./servers.js');
 
 // Takes what is sent to /ok, and misbehaves elsewhere. Tells each request as it came.
-const server = () => {
+const server = (keys) => {
   const take = (request, response) => {
     const pieces = [];
     request.on('data', (piece) => pieces.push(piece)).on('end', () => {
@@ -28,9 +28,10 @@ const server = () => {
       response.end('thank you');
     });
   };
-  const server = http.createServer((request, response) => {
-    if (request.url !== '/refused') return take(request, response);
-    response.writeHead(413, { Connection: 'close' }).end('too much');
+  const tls = keys && { cert: fs.readFileSync(keys[0]), key: fs.readFileSync(keys[1]) };
+  const server = (tls ? https : http).createServer(tls || {}, (request, response) => {
+    if (!request.url.startsWith('/refused')) return take(request, response);
+    response.writeHead(413, { Connection: request.url === '/refused' ? 'close' : 'keep-alive' }).end('too much');
   });
   return server.on('checkContinue', (request, response) => {
     if (request.url === '/unwanted') return response.writeHead(403).end('no');
@@ -112,6 +113,23 @@ test('An upload reads every kind of answer', async (t) => {
   assert.strictEqual(upload.BlockingUpload(), false);
   assert.deepStrictEqual([upload.ResponseStatus, upload.ResponseBodyStr], [413, 'too much']);
   assert.ok(upload.NumBytesSent < 50e6);
+});
+
+test('An upload goes over TLS, to a server that proves itself', async (t) => {
+  const { port, said } = await serve(t, server, [certificate('server.pem'), certificate('server.key')]);
+  const upload = to(port);
+  upload.Ssl = true;
+  upload.AddFileReference('big', file('big', Buffer.alloc(5e6, 'x')));
+  assert.equal(upload.BlockingUpload(), false);
+  assert.equal(upload.NumBytesSent, 0);
+  new TrustedRoots().LoadPemFile(certificate('root.pem'));
+  assert.ok(upload.BlockingUpload(), upload.LastErrorText);
+  assert.ok((await said(1))[0].size > 5e6);
+
+  upload.Expect100Continue = false;
+  upload.Path = '/refused-politely';  // it reads on for a while
+  upload.AddFileReference('bigger', file('bigger', Buffer.alloc(50e6)));
+  assert.deepEqual([upload.BlockingUpload(), upload.ResponseStatus], [false, 413], upload.LastErrorText);
 });
 
 test('An upload runs beside the program, which can stop it', async (t) => {

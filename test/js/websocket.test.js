@@ -2,12 +2,14 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { BinData, Rest, StringBuilder, WebSocket } = require('../..');
-const { serve, startServer } = require('./servers.js');
+const { BinData, Rest, StringBuilder, TrustedRoots, WebSocket } = require('../..');
+const { certificate, serve, startServer } = require('./servers.js');
+
+new TrustedRoots().LoadPemFile(certificate('root.pem'));
 
 // Answers each message as its first word asks: an echo, a message in parts, a ping, or a close.
 const program = `
-import asyncio, sys
+import asyncio, ssl, sys
 sys.path.append('/usr/lib/python3/dist-packages')  # where Debian keeps it, whichever python3 runs
 import websockets
 async def serve(socket, *_):
@@ -23,16 +25,20 @@ async def serve(socket, *_):
             await socket.send(message)
     print('closed', socket.close_code, socket.close_reason, flush=True)
 async def main():
-    async with websockets.serve(serve, '127.0.0.1', int(sys.argv[1]), max_size=None):
+    tls = None
+    if len(sys.argv) > 2:
+        tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        tls.load_cert_chain(sys.argv[2], sys.argv[3])
+    async with websockets.serve(serve, '127.0.0.1', int(sys.argv[1]), max_size=None, ssl=tls):
         print('ready', flush=True)
         await asyncio.Future()
 asyncio.run(main())`;
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
-function open(port) {
+function open(port, tls) {
   const rest = new Rest(), socket = new WebSocket();
-  assert.ok(rest.Connect('127.0.0.1', port, false, false), rest.LastErrorText);
+  assert.ok(rest.Connect('127.0.0.1', port, tls, false), rest.LastErrorText);
   assert.ok(socket.UseConnection(rest) && socket.AddClientHeaders());
   rest.FullRequestNoBody('GET', '/');
   assert.ok(socket.ValidateServerHandshake(), socket.LastErrorText);
@@ -43,9 +49,10 @@ const read = (socket) => {
   return socket.FinalFrame ? socket.GetFrameData() : read(socket);
 };
 
-test('a WebSocket talks to a server', async (t) => {
-  const server = await startServer(t, 'python3', (port) => ['-c', program, port], { ready: /ready/ });
-  const socket = open(server.port);
+for (const tls of [false, true]) test(`a WebSocket talks to a server${tls ? ' over TLS' : ''}`, async (t) => {
+  const keys = tls ? [certificate('server.pem'), certificate('server.key')] : [];
+  const server = await startServer(t, 'python3', (port) => ['-c', program, port, ...keys], { ready: /ready/ });
+  const socket = open(server.port, tls);
   assert.ok(socket.SendFrame('Grüße', false) && socket.SendFrame(' aus Köln', true));
   assert.equal(read(socket), 'Grüße aus Köln');
   assert.deepEqual([socket.FrameOpcode, socket.FrameOpcodeInt, socket.PollDataAvailable()], ['Text', 1, false]);
@@ -75,7 +82,7 @@ test('a WebSocket talks to a server', async (t) => {
     ['Close', true, 4000, 'enough: ü', false]);
   assert.deepEqual([socket.SendFrame('late', true), socket.ReadFrame(), socket.ReadFrameFailReason], [false, false, 3]);
 
-  const other = open(server.port);
+  const other = open(server.port, tls);
   other.IdleTimeoutMs = 50;
   assert.deepEqual([other.ReadFrame(), other.ReadFrameFailReason, other.IsConnected], [false, 1, true]);
   assert.ok(other.SendClose(true, 1000, 'ü'.repeat(100)));

@@ -132,12 +132,12 @@ TEST(HtmlHelp, FindsWhatAPageSaysOfItself) {
 }
 
 TEST(CanonicalUrl, HasTheOfficialHostAndNoStartPage) {
-    const auto before = std::exchange(systemResolver, [](const std::string& name, platform::AddressFamily,
-                                                         platform::ResolvedHost& out) {
-        if (!name.ends_with("example.com")) return 1;
-        out.officialName = "example.com";
-        return 0;
-    });
+    const auto before = std::exchange(
+        systemResolver, [](const std::string& name, platform::AddressFamily, platform::ResolvedHost& out) {
+            if (!name.ends_with("example.com")) return 1;
+            out.officialName = "example.com";
+            return 0;
+        });
     const std::pair<const char*, const char*> cases[] = {
         {"http://www.example.com:80/Index.html#top", "http://example.com/"},
         {"https://example.com:8443/a/b?c=d", "https://example.com:8443/a/b?c=d"},

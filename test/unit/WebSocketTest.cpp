@@ -81,8 +81,11 @@ TEST_F(WebSocketFrames, ReadTheExamplesOfTheStandardByteByByte) {
     peer->pieces = 1;
     const std::string kilobytes(65536, 'x');
     peer->arrives(unhexed("810548656c6c6f"));
-    peer->arrives(unhexed("818537fa213d7f9f4d5158"));            // masked
-    peer->arrives(unhexed("010348656c" "8900" "80026c6f"));      // fragments, and a ping between them
+    peer->arrives(unhexed("818537fa213d7f9f4d5158"));  // masked
+    peer->arrives(
+        unhexed("010348656c"
+                "8900"
+                "80026c6f"));  // fragments, and a ping between them
     peer->arrives(unhexed("827e0100") + kilobytes.substr(0, 256));
     peer->arrives(unhexed("827f0000000000010000") + kilobytes);
     EXPECT_EQ(readAll(), "Text.Hello");
@@ -120,11 +123,11 @@ TEST_F(WebSocketFrames, PartsOfAMessageKeepTheirOrderAroundControlFrames) {
 
 TEST_F(WebSocketFrames, ThatBreakTheProtocolEndTheConnection) {
     const std::string cases[] = {
-        frame(0x83, ""),                                 // an unknown opcode
-        frame(0xC1, "x"),                                // a reserved bit
-        unhexed("827f0000000100000000"),            // 4 GB
+        frame(0x83, ""),                              // an unknown opcode
+        frame(0xC1, "x"),                             // a reserved bit
+        unhexed("827f0000000100000000"),              // 4 GB
         unhexed("897e007e") + std::string(126, 'x'),  // a long ping
-        frame(0x08, ""),                                 // a close in fragments
+        frame(0x08, ""),                              // a close in fragments
     };
     for (auto& bytes : cases) {
         peer = makeRef<ScriptedCarrier>();
@@ -148,10 +151,13 @@ TEST_F(WebSocketFrames, AnswerPingsAndCloses) {
     EXPECT_TRUE(session->sendPong(1000, io, log));
     EXPECT_EQ(sentFrames(), "8a/6 x|");
 
-    peer->arrives(frame(0x88, "\x03\xe8" "bye"));
+    peer->arrives(frame(0x88,
+                        "\x03\xe8"
+                        "bye"));
     EXPECT_EQ(read(), "Close.");
     EXPECT_EQ(sentFrames(), "88/6 \x03\xe8|");
-    EXPECT_TRUE(session->read([](auto& state) { return state.closeStatus == 1000 && state.closeReason.equalsUtf8("bye"); }));
+    EXPECT_TRUE(
+        session->read([](auto& state) { return state.closeStatus == 1000 && state.closeReason.equalsUtf8("bye"); }));
     EXPECT_FALSE(session->isConnected());
     EXPECT_FALSE(send("late"));
 }

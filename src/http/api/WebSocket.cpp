@@ -73,8 +73,9 @@ static bool checkHandshake(const ClsRest& rest, const StringBuffer& clientKey, L
     rest.getResponseHeaderField("Upgrade", upgrade, log);
     upgrade.trim();
     if (!upgrade.equalsNoCase("websocket"))
-        return fail(log, "The server response Upgrade header must be present and equal to \"websocket\" "
-                         "(case-insensitive).");
+        return fail(log,
+                    "The server response Upgrade header must be present and equal to \"websocket\" "
+                    "(case-insensitive).");
     rest.getResponseHeaderField("Connection", connection, log);
     std::string_view words = connection.view();
     for (size_t end = 0; end != words.npos; words.remove_prefix(std::min(end + 1, words.size()))) {
@@ -84,8 +85,9 @@ static bool checkHandshake(const ClsRest& rest, const StringBuffer& clientKey, L
         if (word.equalsNoCase("upgrade")) return true;
         if (end == words.npos) break;
     }
-    return fail(log, "The server response Connection header must be present and equal to \"Upgrade\" "
-                     "(case-insensitive).");
+    return fail(log,
+                "The server response Connection header must be present and equal to \"Upgrade\" "
+                "(case-insensitive).");
 }
 
 bool ClsWebSocket::ValidateServerHandshake() {
@@ -138,9 +140,7 @@ int64_t ClsWebSocket::get_FrameDataLen() const {
     return session()->read([](auto& state) { return int64_t(state.data.getSize()); });
 }
 
-void ClsWebSocket::get_FrameOpcode(XString& out) const {
-    out.setFromUtf8(m_hasFrame ? Session::nameOf(m_opcode) : "");
-}
+void ClsWebSocket::get_FrameOpcode(XString& out) const { out.setFromUtf8(m_hasFrame ? Session::nameOf(m_opcode) : ""); }
 
 void ClsWebSocket::GetFrameData(XString& out) {
     MethodFrame frame(*this, "GetFrameData", MethodFrame::brief);
@@ -167,17 +167,18 @@ bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder& out) {
 
 // Sending
 
+// Gives the session and the rest of what its methods take.
 template <class Send>
 bool ClsWebSocket::send(TextView method, size_t size, ProgressEvent* progress, Send send) {
     MethodFrame frame(*this, method, MethodFrame::waiting);
     ProgressMonitor monitor(*this, progress, int64_t(size));
-    return frame.finish(send(*session(), uint32_t(m_idleTimeoutMs), SocketParams(&monitor), frame.log()));
+    const SocketParams io(&monitor);
+    return frame.finish(send(*session(), uint32_t(m_idleTimeoutMs), io, frame.log()));
 }
 
 bool ClsWebSocket::sendText(TextView method, const XString& text, bool finalFrame, ProgressEvent* progress) {
-    return send(method, text.getSizeUtf8(), progress, [&](Session& to, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-        if (log.isVerbose()) log.LogDataInt64("numUtf8Bytes", int64_t(text.getSizeUtf8()));
-        return to.sendFrame(finalFrame, Session::text, bytesOf(text.view()), timeoutMs, io, log);
+    return send(method, text.getSizeUtf8(), progress, [&](Session& to, auto&&... how) {
+        return to.sendFrame(finalFrame, Session::text, bytesOf(text.view()), how...);
     });
 }
 
@@ -197,22 +198,19 @@ bool ClsWebSocket::SendFrameBd(ClsBinData& bytes, bool finalFrame, ProgressEvent
         CritSecExitor lock(bytes);
         copied.append(bytes.data().bytes());
     }
-    return send("SendFrameBd", copied.getSize(), progress, [&](Session& to, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-        return to.sendFrame(finalFrame, Session::binary, std::as_const(copied).bytes(), timeoutMs, io, log);
+    return send("SendFrameBd", copied.getSize(), progress, [&](Session& to, auto&&... how) {
+        return to.sendFrame(finalFrame, Session::binary, std::as_const(copied).bytes(), how...);
     });
 }
 
 bool ClsWebSocket::SendPing(const XString& data, ProgressEvent* progress) {
     const auto payload = bytesOf(data.view().substr(0, longestControl));
-    return send("SendPing", payload.size(), progress, [&](Session& to, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-        return to.sendFrame(true, Session::ping, payload, timeoutMs, io, log);
-    });
+    return send("SendPing", payload.size(), progress,
+                [&](Session& to, auto&&... how) { return to.sendFrame(true, Session::ping, payload, how...); });
 }
 
 bool ClsWebSocket::SendPong(ProgressEvent* progress) {
-    return send("SendPong", 0, progress, [](Session& to, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-        return to.sendPong(timeoutMs, io, log);
-    });
+    return send("SendPong", 0, progress, [](Session& to, auto&&... how) { return to.sendPong(how...); });
 }
 
 bool ClsWebSocket::SendClose(bool includeStatus, int statusCode, const XString& reason, ProgressEvent* progress) {
@@ -225,9 +223,8 @@ bool ClsWebSocket::SendClose(bool includeStatus, int statusCode, const XString& 
         writer.u16(uint16_t(statusCode));
         writer.text(text.substr(0, size));
     }
-    return send("SendClose", payload.getSize(), progress, [&](Session& to, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-        return to.sendClose(std::as_const(payload).bytes(), timeoutMs, io, log);
-    });
+    return send("SendClose", payload.getSize(), progress,
+                [&](Session& to, auto&&... how) { return to.sendClose(std::as_const(payload).bytes(), how...); });
 }
 
 // The connection

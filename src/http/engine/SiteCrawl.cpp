@@ -49,8 +49,10 @@ bool isUnwantedLink(const StringBuffer& link) {
         if (link.beginsWithNoCase(start)) return true;
     for (auto word : {"google", "overture", "doubleclick"})
         if (link.containsNoCase(word)) return true;
-    for (std::string_view end : {".zip", ".exe", ".jpg", ".gif", ".jar", ".msi", ".doc", ".pdf", ".cab", ".psd", ".eps"})
-        if (const size_t at = findIgnoringCase(link.view(), end); at != std::string_view::npos && at + end.size() == link.getSize())
+    for (std::string_view end :
+         {".zip", ".exe", ".jpg", ".gif", ".jar", ".msi", ".doc", ".pdf", ".cab", ".psd", ".eps"})
+        if (const size_t at = findIgnoringCase(link.view(), end);
+            at != std::string_view::npos && at + end.size() == link.getSize())
             return true;
     return false;
 }
@@ -167,8 +169,7 @@ private:
             return skip("Excluded by must-match pattern.");
         full.chopAtFirstChar('#');
         QuarvelUrl::normalizeUrl(full, url);
-        if (m_state.hasVisited(url) || m_state.hasVisited(schemeTwin(url)))
-            return skip("Already visited. Skipping...");
+        if (m_state.hasVisited(url) || m_state.hasVisited(schemeTwin(url))) return skip("Already visited. Skipping...");
         m_state.visited.insert(url.view());
         if (m_state.isOutside(url)) {
             skip("This is an 'outside' URL.");

@@ -67,8 +67,9 @@ bool UploadExchange::buildHeader(StringBuffer& out, LogBase& log) const {
         out.appendChar('/');
     out.append2(request.path, " HTTP/1.1\r\nHost: ");
     server.appendHost(out);
-    out.append("\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\n"
-               "Connection: keep-alive\r\n");
+    out.append(
+        "\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\n"
+        "Connection: keep-alive\r\n");
     if (request.expect100Continue) out.append("Expect: 100-continue\r\n");
     appendLogin("Authorization", request.login, request.password, out);
     if (!request.proxyDomain.isEmpty())
@@ -173,8 +174,8 @@ bool UploadExchange::writeBody(_qvOutput& out, const SocketParams& io, LogBase& 
     if (!write(m_params, "Failed to write params to output", out, io, log)) return false;
     log.LogDataLong("numFilesToUpload", int64_t(m_files.size()));
     for (const File& file : m_files) {
-        if (!write(file.header, "Failed to write to output.", out, io, log) ||
-            !writeFile(file, out, io, log) || !write("\r\n", "Failed to write to output..", out, io, log))
+        if (!write(file.header, "Failed to write to output.", out, io, log) || !writeFile(file, out, io, log) ||
+            !write("\r\n", "Failed to write to output..", out, io, log))
             return false;
     }
     return write(m_end, "Failed to write to output...", out, io, log) &&

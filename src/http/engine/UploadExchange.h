@@ -51,7 +51,8 @@ public:
     UploadExchange(const UploadRequest& request, Counts& counts, UploadAnswer& answer)
         : m_request(request), m_counts(counts), m_answer(answer) {}
 
-    // Writes the request and reads the answer, which must be a 200. Without a connection to read from, the request is all.
+    // Writes the request and reads the answer, which must be a 200. Without a connection to read from, the request is
+    // all.
     bool uploadOnConnection(_qvOutput& out, Socket2* connection, const SocketParams& io, LogBase& log);
 
 private:

@@ -41,12 +41,18 @@ WebSocketSession::FailReason reasonOf(const SocketParams& io) {
 
 const char* WebSocketSession::nameOf(int opcode) {
     switch (opcode) {
-        case continuation: return "Continuation";
-        case text: return "Text";
-        case binary: return "Binary";
-        case close: return "Close";
-        case ping: return "Ping";
-        case pong: return "Pong";
+        case continuation:
+            return "Continuation";
+        case text:
+            return "Text";
+        case binary:
+            return "Binary";
+        case close:
+            return "Close";
+        case ping:
+            return "Ping";
+        case pong:
+            return "Pong";
     }
     return "";
 }
@@ -267,7 +273,8 @@ bool WebSocketSession::write(bool isFinal, int opcode, std::span<const uint8_t> 
             const bool hasBegun = !first || sent;
             // The peer would take the next frame for the rest of this one.
             if (hasBegun) to->sockCloseNoLog(Socket2::Closing::abortive, 100);
-            return fail(log, first && sent < headerSize ? "Failed to send frame header." : "Failed to send masked data.");
+            return fail(log,
+                        first && sent < headerSize ? "Failed to send frame header." : "Failed to send masked data.");
         }
         block.clear();
     }
