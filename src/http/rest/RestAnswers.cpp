@@ -130,7 +130,7 @@ RestExchange::BodyForm RestExchange::bodyForm() const {
     return m_answer.read([](const Answer& answer) {
         const HttpResponseHeader& header = answer.header;
         constexpr int noContent = 204, notModified = 304;
-        if (answer.status == noContent || answer.status == notModified) return BodyForm::none;
+        if (answer.status < 200 || answer.status == noContent || answer.status == notModified) return BodyForm::none;
         if (header.listHas("Transfer-Encoding", "chunked")) return BodyForm::chunks;
         if (header.hasContentLength) return header.contentLength ? BodyForm::length : BodyForm::none;
         StringBuffer type;
