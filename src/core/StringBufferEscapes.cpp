@@ -355,7 +355,7 @@ void StringBuffer::substituteVars(const _qvHashMap& values, int encodingId) {
         result.append(text.substr(done, at - done));
         if (values.lookupString(name, value)) {
             if (encodingId == json) value.jsonEscape();
-            if (encodingId == url) value.percentEncodeRfc3986();
+            if (encodingId == url) percentEncode(value, "-_.~,", false);
             result.append(value);
         }
         done = end + 1;

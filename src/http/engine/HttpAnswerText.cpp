@@ -114,6 +114,7 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
         }
         if (!converted.isEmpty()) body.takeDb(converted);
     }
+    if (body.beginsWith("\xEF\xBB\xBF", 3)) body.removeHead(3);
     body.replaceChar(0, ' ');
     out.takeDataBuffer(body);
 }
