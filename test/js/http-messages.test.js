@@ -117,6 +117,7 @@ test('a response gives its parts in many forms', async (t) => {
       response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-16' });
       return response.end(Buffer.from('ਊ\nb\r\nc', 'utf16le'));  // the first character is the bytes of two LF
     }
+    if (request.url.endsWith('/marked')) return response.end('\uFEFF<?xml version="1.0"?><a>é</a>');
     response.writeHead(200, 'Very well', [['Content-Type', 'text/html; charset="iso-8859-1"'], ['Date', 'Thu, 02 Sep 2021 13:15:00 +0200'], ['X-Empty', ''],
       ['Set-Cookie', 'a=1; path=/p; expires=Thu, 02 Sep 2100 13:15:00 GMT'], ['Set-Cookie', 'b=; domain=.sub.example.co.uk']]);
     response.end(Buffer.from('Zo\xeb\0\na\r\nb', 'latin1'));
@@ -147,6 +148,8 @@ test('a response gives its parts in many forms', async (t) => {
   assert.equal(saved(response, false, 'latin1'), 'Zo\xeb\0\na\nb');
   const wide = http.QuickGetObj('http://www.example.co.uk/wide');
   assert.equal(saved(wide, true, 'utf16le'), 'ਊ\r\nb\r\nc');
+
+  assert.equal(http.QuickGetObj('http://www.example.co.uk/marked').BodyStr, '<?xml version="1.0"?><a>é</a>');
 
   const found = (name) => response.UrlEncParamValue('a=1+2&bare&c=%3D=&a=3', name);
   assert.deepEqual(['a', 'bare', 'c', 'A'].map(found), ['1 2', '', '==', null]);
