@@ -182,9 +182,12 @@ test('what a request leaves behind', async (t) => {
   assert.ok(http.MimicFireFox);
 
   http.SetUrlVar('size', '3');
-  http.SetUrlVar('type', 'text/ü,x');
+  http.SetUrlVar('type', 'text/ü');
   http.QuickGetStr(`${url}/200/{$s.size}/{$type}{$none}?{x}{$open`);
-  assert.equal(http.LastHeader.split(' ')[1], '/200/3/text%2F%C3%BC,x?%7Bx%7D%7B$open');
+  assert.equal(http.LastHeader.split(' ')[1], '/200/3/text%2F%C3%BC?%7Bx%7D%7B$open');
+  http.SetUrlVar('list', 'a, b');
+  http.QuickGetStr(`${url}/200/3/{$list}`);
+  assert.equal(http.LastHeader.split(' ')[1], '/200/3/a,%20b');
   http.Login = 'HOME\\zoe';
   http.QuickGetStr(`${url}/200/1/${html}`);
   assert.match(http.LastErrorText, /Set http\.LoginDomain = "HOME"\s+Set http\.Login = "zoe"/);
