@@ -215,6 +215,14 @@ TEST_F(CmsCheck, CountsATimeStampForWhatWasStamped) {
     const DataBuffer forged = replace(tokens[0], message.signedData()->content.bytes(), foreign.bytes());
     EXPECT_FALSE(check(forged, &other));
     EXPECT_FALSE(check(forged));
+
+    // A TSTInfo that Ada signed as a text like any other
+    write("text", std::string(foreign.text()));
+    sign("ada", "-nodetach -econtent_type 1.2.840.113549.1.9.16.1.5");
+    const DataBuffer renamed =
+        replace(bytes("message.der"), unhex("2a864886f70d0109100105").bytes(), unhex("2a864886f70d0109100104").bytes());
+    EXPECT_TRUE(check(renamed));
+    EXPECT_FALSE(check(renamed, &other));
 }
 
 TEST_F(CmsCheck, RefusesOneBadTimeStampAmongGoodOnes) {

@@ -106,10 +106,11 @@ bool SignatureCheck::startSignersDigests() {
     return true;
 }
 
-// A time stamp counts for the data that were stamped, as long as it is the one that was signed.
+// A time stamp counts for the data that were stamped, as long as it is the one that was signed, and signed as a stamp:
+// else whoever signs texts of others would have signed whatever these name.
 bool SignatureCheck::isStampOfContent(const SignerInfo& signer, int hashId) {
     const KnownDigest* imprint = findDigest(m_data.imprintHashId);
-    if (!imprint || !imprint->canBeStamped) return false;
+    if (!imprint || !imprint->canBeStamped || !signer.contentType.equals(CmsOid::tstInfo)) return false;
     if (!sameBytes(m_digests.of(imprint->hashId), m_data.timestampImprint.bytes())) return false;
     uint8_t digest[Digest::maxDigestSize];
     doHash(m_data.content.getData(), m_data.content.getSize(), digest, hashId);
