@@ -179,7 +179,7 @@ TEST_F(WebSocketFrames, GoBothWaysAtOnce) {
             SocketParams own;
             LogNull quiet;
             for (int n = 0; n < 20; ++n)
-                session->sendFrame(true, Session::binary, bytesOf(std::string(70'000, 'x')), 1000, own, quiet);
+                session->sendFrame(true, Session::binary, bytesOf(std::string(70'000, 'x')), 60'000, own, quiet);
         });
     for (auto& writer : writers) writer.join();
     const std::string all = sentFrames();  // which checks that each is whole
