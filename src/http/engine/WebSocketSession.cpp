@@ -128,6 +128,8 @@ bool WebSocketSession::readFrame(Frame& frame, FailReason& reason, const WebSock
     Incoming& in = m_incoming;
     if (!in.hasLength && !readHeader(*from, reason, options.idleTimeoutMs, io, log)) return false;
     if (io.monitor()) io.monitor()->progressReset(int64_t(in.length));
+    constexpr uint64_t mostAhead = 4 << 20;  // of the data that a peer announces
+    in.payload.ensureBuffer(size_t(std::min(in.length, mostAhead)));
     if (!receiveN(in.length, in.payload, *from, options.idleTimeoutMs, io, log)) {
         reason = reasonOf(io);
         return false;
