@@ -98,6 +98,7 @@ TEST_F(Crawl, GoesOnUntilNothingIsLeft) {
     list["http://other.test/"] = link("http://example.com/unseen");
     list["http://example.com/last"] = link("/new") + link("http://far.test/");
     crawl.rules.change([](auto& rules) { rules.windDownCount = 3; });
+    EXPECT_FALSE(crawl.crawlNext(*this, log));
     crawl.initialize("example.com");
     EXPECT_FALSE(crawl.crawlNext(*this, log));
     EXPECT_FALSE(crawl.addUnspidered("http://elsewhere.test/"));

@@ -59,6 +59,8 @@ public:
     void GetBaseDomain(const XString& domain, XString& out);
     bool GetUrlDomain(const XString& url, XString& out);
 
+    size_t getHeapSize() const override { return m_crawl.getHeapSize(); }
+
 private:
     using Rules = SiteCrawl::Rules;
     class Pages;

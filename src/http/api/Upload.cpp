@@ -171,8 +171,10 @@ bool ClsUpload::UploadToMemory(DataBuffer& out) {
     ProgressMonitor monitor(*this, nullptr);
     OutputDataBuffer memory(out);
     Run run;
-    return frame.finish(run.begin(Ref<ClsUpload>(this), monitor, frame.log()) &&
-                        run.upload(&memory, SocketParams(&monitor), frame.log()));
+    const bool success = run.begin(Ref<ClsUpload>(this), monitor, frame.log()) &&
+                         run.upload(&memory, SocketParams(&monitor), frame.log());
+    if (!success) out.clear();  // a part of a request is none
+    return frame.finish(success);
 }
 
 int ClsUpload::get_PercentUploaded() const {

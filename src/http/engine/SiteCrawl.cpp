@@ -250,7 +250,7 @@ bool SiteCrawl::fetchRobotsTxt(PageSource& source, XString& out, LogBase& log) {
         number = state.number;
         url.append2(state.domain, "/robots.txt");
         out = state.robots;
-        return std::exchange(state.robotsFetched, true);
+        return state.domain.isEmpty() || std::exchange(state.robotsFetched, true);
     });
     if (isCached) {
         log.LogInfo("Returning cached-in-memory robots.txt");
@@ -336,6 +336,13 @@ bool SiteCrawl::getUrl(List list, int index, XString& out) const {
     return m_state.read([&](const State& state) {
         const auto& urls = state.lists[list];
         return index >= 0 && size_t(index) < urls.size() && out.setFromUtf8(urls[size_t(index)]);
+    });
+}
+
+size_t SiteCrawl::getHeapSize() const {
+    constexpr size_t usualUrl = 200;  // with its places in a list and in the table
+    return m_state.read([](const State& state) {
+        return state.last.html.getSizeUtf8() + state.robots.getSizeUtf8() + state.visited.getCount() * usualUrl;
     });
 }
 

@@ -52,6 +52,7 @@ public:
     void clear(List list);
     void skipUnspidered(int index);
     void getDomain(XString& out) const;
+    size_t getHeapSize() const;
 
     struct Last {
         XString url, html, modified;
