@@ -189,6 +189,11 @@ test('bodies', () => {
   assert.equal(text.GetBodyEncoded(), 'Café');
   text.SaveBody(at('body'));
   assert.equal(fs.readFileSync(at('body'), 'latin1'), 'Café');
+  text.Charset = 'utf-16';
+  text.SetBodyFromPlainText('abc');
+  assert.equal(mimeOf(text.GetMime()).GetBodyDecoded(), 'abc');
+  assert.equal(mimeOf('Content-Type: text/plain; charset=utf-16', '', 'abc').GetBodyDecoded(), 'abc');
+  text.Charset = 'iso-8859-1';
   text.SetBodyFromPlainText('😀');  // which that charset lacks
   assert.equal(text.Charset, 'utf-8');
   text.SetBody(' =&/é');

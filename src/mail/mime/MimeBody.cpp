@@ -16,26 +16,24 @@ namespace {
 
 bool is7bit(const DataBuffer& data) { return asciiRun(data.text()) == data.getSize(); }
 
-bool isWide(int codePage) {
-    return codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||
-           codePage == codepage::utf32BE;
-}
-
 // Where ASCII stands for itself, and other bytes seldom make valid UTF-8.
 bool isSingleByte(int codePage) {
     return (codePage >= 1250 && codePage <= 1258) || (codePage >= 28591 && codePage <= 28605);
 }
 
-// Bytes that are letters and quotes in code page 1252, and nothing of use in iso-8859-1.
-bool has1252Bytes(const DataBuffer& data) {
+// Some bytes are letters and quotes in code page 1252, and nothing of use in iso-8859-1.
+int westernCodePage(const DataBuffer& data) {
     auto bytes = data.bytes();
-    return std::any_of(bytes.begin(), bytes.end(), [](uint8_t c) { return c >= 0x82 && c <= 0x9F; });
+    bool is1252 = std::any_of(bytes.begin(), bytes.end(), [](uint8_t c) { return c >= 0x82 && c <= 0x9F; });
+    return is1252 ? codepage::windows1252 : codepage::latin1;
 }
 
 // What means nothing in its charset becomes U+FFFD, so that nothing goes unseen. Without a converter the bytes stay.
 // With onlyWhole they stay, too, where anything means nothing.
 void convertToUtf8(DataBuffer& body, int codePage, LogBase& log, bool onlyWhole = false) {
     if (!EncodingConvert::canConvert(codePage, codepage::utf8)) return;
+    // ASCII may call itself something with two or four bytes for each character.
+    if (MimeMessage2::isWide(codePage) && is7bit(body) && !body.containsChar(0)) return;
     EncodingConvert converter;
     converter.setErrorAction(EncodingConvert::writeErrorBytes);
     converter.setErrorBytes("\xEF\xBF\xBD", 3);
@@ -46,10 +44,15 @@ void convertToUtf8(DataBuffer& body, int codePage, LogBase& log, bool onlyWhole 
 
 // Text that calls itself ASCII and is not. Most of it comes from programs that didn't care.
 void convertFromAscii(DataBuffer& body, LogBase& log) {
-    if (!isValidUtf8Text(body.text())) convertToUtf8(body, codepage::latin1, log);
+    if (!isValidUtf8Text(body.text())) convertToUtf8(body, westernCodePage(body), log);
 }
 
 }  // namespace
+
+bool MimeMessage2::isWide(int codePage) {
+    return codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||
+           codePage == codepage::utf32BE;
+}
 
 int MimeMessage2::storeText(int codePage, LogBase& log) {
     if (codePage == codepage::utf8) return 0;
@@ -59,7 +62,7 @@ int MimeMessage2::storeText(int codePage, LogBase& log) {
         convertFromAscii(m_body, log);
     } else if (isUnnamed) {
         if (isValidUtf8Text(m_body.text())) return 0;
-        int guessed = has1252Bytes(m_body) ? codepage::windows1252 : codepage::latin1;
+        int guessed = westernCodePage(m_body);
         convertToUtf8(m_body, guessed, log);
         return guessed;
     } else {
@@ -81,7 +84,7 @@ void MimeMessage2::setMimeBodyBase64(TextView text, const _qvCharset& charset, b
     if (!isText || codePage == 0 || codePage == codepage::utf8) return;
     if (codePage == codepage::ascii)
         convertFromAscii(m_body, log);
-    else if (codePage != codepage::utf16 || !is7bit(m_body) || m_body.containsChar(0))  // else it is mislabelled
+    else
         convertToUtf8(m_body, codePage, log);
 }
 
@@ -117,7 +120,7 @@ void MimeMessage2::setMimeBodyQP(TextView text, const _qvCharset& charset, bool 
     if (isSingleByte(codePage) && findIgnoringCase(body, "utf-8") != std::string_view::npos && !is7bit(m_body) &&
         isValidUtf8Text(body))
         return;
-    if (codePage == codepage::latin1 && has1252Bytes(m_body)) {
+    if (codePage == codepage::latin1 && westernCodePage(m_body) != codePage) {
         if (log.isVerbose()) log.LogError("Has invalid iso-8859-1 bytes..");
         codePage = codepage::windows1252;
         if (getCodePage() == codepage::latin1) setCharsetName("windows-1252", log);
@@ -184,7 +187,10 @@ void MimeMessage2::setBodyFromTypedText(TextView utf8, TextView mediaType, LogBa
     if (getCodePage() == 0 ? !isAscii : !EncodingConvert::convertWithoutLoss(getCodePage(), m_body.text(), unused))
         m_charset.setByCodePage(codepage::utf8);
     rewriteContentTypeField(log);
-    if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsNoCase("7bit")))
+    bool isPlain = m_transferEncoding.isEmpty() || m_transferEncoding.equalsNoCase("7bit");
+    if (isWide(getCodePage()) && (isPlain || m_transferEncoding.equalsNoCase("8bit")))
+        setTransferEncoding("base64", log);  // these have zero bytes
+    else if (m_transferEncoding.isEmpty() || (isPlain && !isAscii))
         setTransferEncoding(isAscii ? "7bit" : "8bit", log);
 }
 

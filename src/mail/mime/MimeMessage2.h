@@ -109,6 +109,7 @@ public:
     void setMicalg(TextView text, LogBase& log) { setTypeField(m_contentType.m_micalg, text, log); }
     void setTypeParam(TextView text, LogBase& log) { setTypeField(m_contentType.m_typeParam, text, log); }
 
+    static bool isWide(int codePage);  // with two or four bytes for each character
     const _qvCharset& getCharset() const { return m_charset; }
     const char* getCharsetName() const { return m_charset.getName(); }
     int getCodePage() const { return m_charset.getCodePage(); }  // 0: none

@@ -254,9 +254,7 @@ private:
             m_log.LogInfo("treating body as binary (non-character) data.");
             return false;
         }
-        bool isWide = codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||
-                      codePage == codepage::utf32BE;
-        return isWide || body.find('\0') == npos;
+        return MimeMessage2::isWide(codePage) || body.find('\0') == npos;
     }
 
     void parseLeaf(MimeMessage2& part, std::string_view body) {
