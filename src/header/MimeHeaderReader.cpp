@@ -78,7 +78,7 @@ void fieldToUtf8(std::string_view text, int codePage, StringBuffer& out, LogBase
         mendUtf8(text, out);
     } else if (text.find(utf8Mark) != npos) {
         if (log.isVerbose()) log.LogInfo("Detected utf-8 BOM in header field.");
-        out.append(text);
+        mendUtf8(text, out);
         out.replaceAllOccurrences(utf8Mark, "");
     } else {
         if (log.isVerbose()) log.LogInfo("Converting header field to utf-8 (1)");

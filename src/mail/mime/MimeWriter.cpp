@@ -69,9 +69,8 @@ MimeWriter::Body::Body(const MimeMessage2& part, Form form, LogBase& log) {
 }
 
 void MimeWriter::header(const MimeMessage2& part, const Body& how, StringBuffer& out) {
-    int codePage = how.lacksCharacters ? codepage::utf8 : part.getCodePage();
     if (!how.lacksCharacters && !how.needsBase64) {
-        part.header().getMimeHeader(out, nullptr, codePage, false, m_log);
+        writeFields(part.header(), part.getCodePage(), out);
         return;
     }
     MimeHeader header(part.header());
@@ -83,7 +82,16 @@ void MimeWriter::header(const MimeMessage2& part, const Body& how, StringBuffer&
         header.replaceMimeFieldUtf8("Content-Type", value, m_log);
     }
     if (how.needsBase64) header.replaceMimeFieldUtf8("Content-Transfer-Encoding", "base64", m_log);
+    writeFields(header, how.lacksCharacters ? codepage::utf8 : part.getCodePage(), out);
+}
+
+void MimeWriter::writeFields(const MimeHeader& header, int codePage, StringBuffer& out) {
     header.getMimeHeader(out, nullptr, codePage, false, m_log);
+    if (m_form == forBytes || out.isValidUtf8()) return;
+    // Some fields are never encoded, and some were never text.
+    out.weakClear();
+    header.getMimeHeader(out, nullptr, codepage::utf8, false, m_log);
+    out.ansiToUtf8();
 }
 
 void MimeWriter::part(const MimeMessage2& part, bool skipHeader, bool withPreamble) {
@@ -105,6 +113,8 @@ void MimeWriter::body(const MimeMessage2& part, const Body& how) {
             ContentCoding().encodeBase64(bytes.getData(), bytes.getSize(), m_out);
         else if (how.encoding == Body::quotedPrintable)
             ContentCoding().encodeQuotedPrintable(bytes.getData(), bytes.getSize(), m_out);
+        else if (part.isMultipart())
+            appendKept(bytes.text(), part);
         else
             m_out.append(bytes.text());
         return;
@@ -113,7 +123,7 @@ void MimeWriter::body(const MimeMessage2& part, const Body& how) {
         const MimeMessage2& inner = *part.getPart(i);
         m_out.append3("--", part.getBoundary(), "\r\n");
         if (i == 0 && part.getContentType().equals("multipart/signed") && !inner.getRawMimeDb().isEmpty())
-            appendKept(inner);
+            appendKept(inner.getRawMimeDb().text(), inner);
         else
             this->part(inner, false, false);
         m_out.appendCrlf();
@@ -121,16 +131,17 @@ void MimeWriter::body(const MimeMessage2& part, const Body& how) {
     m_out.append3("--", part.getBoundary(), "--\r\n");
 }
 
-// What was signed, byte for byte.
-void MimeWriter::appendKept(const MimeMessage2& part) {
-    std::string_view bytes = part.getRawMimeDb().text();
-    StringBuffer charset;
-    if (m_form == forBytes || isValidUtf8Text(bytes) || !part.getCharsetOf8bitText(charset)) {
+// Bytes that are kept as they came. A string has no place for them unless they are text.
+void MimeWriter::appendKept(std::string_view bytes, const MimeMessage2& part) {
+    if (m_form == forBytes || isValidUtf8Text(bytes)) {
         m_out.append(bytes);
         return;
     }
+    StringBuffer charset;
+    int codePage = part.getCharsetOf8bitText(charset) ? charsetNameToCodePageStr(charset) : legacyCodePage();
     DataBuffer utf8;
-    EncodingConvert().convertFromCharsetName(charset, codepage::utf8, bytes.data(), bytes.size(), utf8, m_log);
+    EncodingConvert().EncConvert(codePage == codepage::utf8 ? legacyCodePage() : codePage, codepage::utf8, bytes.data(),
+                                 bytes.size(), utf8, m_log);
     m_out.append(utf8.text());
 }
 

@@ -28,8 +28,9 @@ private:
         DataBuffer converted;
     };
     void header(const MimeMessage2& part, const Body& how, StringBuffer& out);
+    void writeFields(const MimeHeader& header, int codePage, StringBuffer& out);
     void body(const MimeMessage2& part, const Body& how);
-    void appendKept(const MimeMessage2& part);
+    void appendKept(std::string_view bytes, const MimeMessage2& part);
 
     StringBuffer& m_out;
     const Form m_form;

@@ -343,6 +343,7 @@ void ClsMime::GetEntireHead(XString& out) {
     MethodFrame frame(*this, "GetEntireHead");
     StringBuffer head;
     Addressed(*this, frame.log())->getHeaderText(head, frame.log());
+    head.ansiToUtf8();  // some fields are never encoded
     out.takeUtf8Sb(head);
 }
 
