@@ -17,6 +17,11 @@ const mimeOf = (...lines) => {
   assert.equal(mime.LoadMime(lines.join('\r\n')), true);
   return mime;
 };
+const load = (bytes) => {
+  const mime = new Mime();
+  assert.equal(mime.LoadMimeBytes(bytes), true);
+  return mime;
+};
 const python = (program, input) => {
   const run = spawnSync('python3', ['-c', program], { input, env: { ...process.env, LD_PRELOAD: '' } });
   assert.equal(run.status, 0, String(run.stderr));
@@ -196,6 +201,10 @@ test('bodies', () => {
   text.Charset = 'iso-8859-1';
   text.SetBodyFromPlainText('😀');  // which that charset lacks
   assert.equal(text.Charset, 'utf-8');
+  text.Charset = 'iso-8859-1';
+  text.SetBody('😀');
+  assert.match(text.GetMime(), /charset=utf-8/);
+  assert.equal(load(text.GetMimeBytes()).GetBodyDecoded(), '😀');
   text.SetBody(' =&/é');
   text.UrlEncodeBody('utf-8');
   assert.equal(text.GetBodyDecoded(), '+=&%2F%C3%A9');

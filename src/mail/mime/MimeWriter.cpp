@@ -5,7 +5,6 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
-#include "io/FileSys.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 
@@ -59,13 +58,14 @@ MimeWriter::Body::Body(const MimeMessage2& part, Form form, LogBase& log) {
     if (form == forString && encoding == none) {
         needsBase64 = !isAscii && (!isTextual(part) || !isValidUtf8Text(body.text()));
         if (needsBase64) encoding = base64;
-        if (!needsBase64) return;
+        // The text stays Unicode, and the header tells what it would be in bytes.
+        if (!needsBase64 && (isAscii || !isWrittenInCharset(part))) return;
     }
     // ASCII is the same in most charsets, but not in all.
     if (!isWrittenInCharset(part) || (isAscii && part.getCodePage() == codepage::latin1)) return;
     if (log.isVerbose()) log.LogInfo("Converting text from stored utf-8 to target code page.");
-    isConverted = convertText(part, converted);
-    lacksCharacters = !isConverted;
+    lacksCharacters = !convertText(part, converted);
+    isConverted = !lacksCharacters && (form == forBytes || encoding != none);
 }
 
 void MimeWriter::header(const MimeMessage2& part, const Body& how, StringBuffer& out) {
@@ -241,44 +241,6 @@ void MimeMessage2::getStructure(bool asXml, StringBuffer& out) const {
         }
     };
     Writer{asXml, out}.write(*this, 0);
-}
-
-namespace {
-
-// The part's own name without directories, or one made for it; never one that was given out before.
-std::string uniqueName(const MimeMessage2& part, size_t number, const ExtPtrArraySb& taken, TextView directory,
-                       XString& path) {
-    std::string_view given = part.getFilename().view();
-    std::string name(given.substr(given.find_last_of("/\\") + 1));
-    if (name.empty() || name == "." || name == "..")
-        name = "part_" + std::to_string(number) + (part.isText() && part.getCodePage() != 0 ? ".txt" : ".dat");
-    size_t dot = name.rfind('.');
-    if (dot == std::string::npos || dot == 0) dot = name.size();
-    std::string candidate = name;
-    for (int i = 2;; ++i) {
-        FileSys::combineDirAndFilename(directory, candidate, path);
-        if (!taken.containsString(path)) return candidate;
-        candidate = name.substr(0, dot) + '_' + std::to_string(i) + name.substr(dot);
-    }
-}
-
-}  // namespace
-
-void MimeMessage2::extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const {
-    log.LogDataSb("contentType", getContentType());
-    if (!m_disposition.isEmpty()) log.LogDataSb("disposition", m_disposition);
-    if (!m_filename.isEmpty()) log.LogDataSb("filename", m_filename);
-    for (const Part& part : m_parts) {
-        LogContextExitor context(log, "subPart");
-        part->extractPartsToFiles(directory, paths, log);
-    }
-    if (!m_parts.empty() || m_filename.isEmpty()) return;
-    XString path;
-    uniqueName(*this, size_t(paths.getSize()) + 1, paths, directory, path);
-    log.LogDataX("savingFile", path);
-    DataBuffer content;
-    getFileContent(content);
-    if (content.saveToFileUtf8(path, log)) paths.appendString(path);
 }
 
 }  // namespace quarvel

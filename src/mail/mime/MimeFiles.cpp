@@ -1,0 +1,72 @@
+// Attachments become files.
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "core/LogBase.h"
+#include "io/FileSys.h"
+#include "mail/mime/MimeMessage2.h"
+
+namespace quarvel {
+
+namespace {
+
+class PartSaver {
+public:
+    PartSaver(TextView directory, ExtPtrArraySb& paths, LogBase& log)
+        : m_directory(directory), m_paths(paths), m_log(log) {}
+
+    void save(const MimeMessage2& part) {
+        m_log.LogDataSb("contentType", part.getContentType());
+        if (!part.getDisposition().isEmpty()) m_log.LogDataSb("disposition", part.getDisposition());
+        if (!part.getFilename().isEmpty()) m_log.LogDataSb("filename", part.getFilename());
+        for (int i = 0; i < part.getNumParts(); ++i) {
+            LogContextExitor context(m_log, "subPart");
+            save(*part.getPart(i));
+        }
+        if (part.getNumParts() > 0 || part.getFilename().isEmpty()) return;
+        XString path;
+        FileSys::combineDirAndFilename(m_directory, uniqueName(ownName(part)), path);
+        m_log.LogDataX("savingFile", path);
+        DataBuffer content;
+        part.getFileContent(content);
+        if (content.saveToFileUtf8(path, m_log)) m_paths.appendString(path);
+    }
+
+private:
+    // Without directories, or made for a part that has no other.
+    std::string ownName(const MimeMessage2& part) const {
+        std::string_view given = part.getFilename().view();
+        std::string name(given.substr(given.find_last_of("/\\") + 1));
+        if (!name.empty() && name != "." && name != "..") return name;
+        return "part_" + std::to_string(m_paths.getSize() + 1) +
+               (part.isText() && part.getCodePage() != 0 ? ".txt" : ".dat");
+    }
+
+    // "a.txt", "a_2.txt", "a_3.txt"
+    std::string uniqueName(const std::string& name) {
+        size_t dot = name.rfind('.');
+        if (dot == std::string::npos || dot == 0) dot = name.size();
+        int& number = m_lastNumbers[name];
+        std::string candidate = name;
+        while (!m_taken.insert(candidate).second) {
+            number = std::max(number, 1) + 1;
+            candidate = name.substr(0, dot) + '_' + std::to_string(number) + name.substr(dot);
+        }
+        return candidate;
+    }
+
+    TextView m_directory;
+    ExtPtrArraySb& m_paths;
+    LogBase& m_log;
+    std::unordered_set<std::string> m_taken;
+    std::unordered_map<std::string, int> m_lastNumbers;
+};
+
+}  // namespace
+
+void MimeMessage2::extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const {
+    PartSaver(directory, paths, log).save(*this);
+}
+
+}  // namespace quarvel
