@@ -45,6 +45,8 @@ test('signs a user in with PKCE, and refreshes the token', async (t) => {
     });
     const url = oauth.StartAuth();
     assert.strictEqual(oauth.AuthFlowState, states.waiting);
+    // With "plain" the challenge is the secret itself.
+    assert.strictEqual(oauth.LastErrorText.includes(params(url).get('code_challenge')), method === 'S256');
     assert.match(params(url).get('nonce'), /^[0-9A-F]{8}$/);
     assert.strictEqual(params(url).get('scope'), 'openid e-mail');
     const page = await fetch(url);  // the server sends it on to our own page

@@ -71,8 +71,10 @@ test('signs for Azure Storage', () => {
   let { fields } = written(rest, 'FullRequestString', 'PUT', '/box/a', 'hello');
   assert.strictEqual(fields.Authorization, signature(fields, 'PUT\n\n\n5\n\ntext/plain\n\n\n\n\n\n\n' +
     'x-ms-date:DATE\nx-ms-version:2021-10-04\n/me/box/a'));
-  auth.Scheme = 'SharedKeyLite';
   auth.Service = 'Table';
+  ({ fields } = written(rest, 'FullRequestNoBody', 'GET', '/people()?$filter=Age%20eq%203&comp=acl'));
+  assert.strictEqual(fields.Authorization, signature(fields, 'GET\n\ntext/plain\nDATE\n/me/people()?comp=acl'));
+  auth.Scheme = 'SharedKeyLite';
   ({ fields } = written(rest, 'FullRequestNoBody', 'GET', '/Tables?comp=list&x=1'));
   assert.strictEqual(fields.Authorization, signature(fields, 'DATE\n/me/Tables?comp=list'));
   auth.AccessKey = '';

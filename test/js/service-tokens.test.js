@@ -51,6 +51,7 @@ test('gets tokens from Azure AD', async (t) => {
   for (const reason of [/access_token not found\.\./, /non-success response status code\./]) {
     assert.ok(!auth.ObtainAccessToken(socket));
     assert.match(auth.LastErrorText, reason);
+    assert.ok(!auth.LastErrorText.includes('not this'));
     assert.deepStrictEqual([auth.AccessToken, auth.Valid, auth.NumSecondsRemaining], ['', false, 0]);
   }
   socket.Close(100);

@@ -48,6 +48,9 @@ void buildStringToSign(const AzureSasSettings& settings, StringBuffer& toSign, S
         if (!token.isEmpty()) token.appendChar('&');
         // Who wrote it so has encoded it already.
         const bool isEncoded = param.value.contains("%3A") || param.value.contains("%2F");
+        if (log.isVerbose())
+            log.LogInfo(isEncoded ? "including the already URL-encoded SAS token..."
+                                  : "including the URL encoded SAS token...");
         token.append3(param.tokenName, "=", isEncoded ? param.value : encoded);
     }
     log.LogBracketed("finalStringToSign", toSign);

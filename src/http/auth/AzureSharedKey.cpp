@@ -59,7 +59,8 @@ void azureCanonicalResource(const AzureStorageCredentials& credentials, TextView
     out.append3("/", credentials.account, all.substr(0, question));
     _qvParamSet query;
     StringBuffer comp;
-    if (isLite(credentials)) {
+    // Tables know only the short form, whatever the scheme.
+    if (isLite(credentials) || isTable(credentials)) {
         query.addQueryParams(all.substr(std::min(question + 1, all.size())), false);
         if (query.getParamValue("comp", comp) && !comp.isEmpty()) out.append2("?comp=", comp);
         return;

@@ -130,7 +130,9 @@ void OAuth2Flow::getAuthorizationUrl(StringBuffer& url, LogBase& log) const {
         log.LogDataSb("codeChallengeMethod", from.codeChallengeMethod);
     }
     for (const StringPair& param : from.authQueryParams) add(param.getKeySb(), param.getValueSb());
-    log.LogDataSb("url", url);
+    StringBuffer shown(url);
+    if (!m_codeVerifier.isEmpty()) shown.replaceAllOccurrences(m_codeVerifier, "***");  // the "plain" method sends it
+    log.LogDataSb("url", shown);
 }
 
 void OAuth2Flow::getFailureInfo(XString& out) const {

@@ -18,7 +18,7 @@ public:
     }
 
     bool connect(const OAuth2Connector& connect) {
-        m_log.LogDataSb("tokenEndpoint", m_settings.tokenEndpoint);
+        m_log.LogData("tokenEndpoint", QuarvelUrl::forLog(m_settings.tokenEndpoint));
         return m_endpoint.urlObject_loadUrl(m_settings.tokenEndpoint, m_log) &&
                connect(exchange, m_endpoint, m_io, m_log);
     }

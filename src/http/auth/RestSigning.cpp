@@ -101,7 +101,7 @@ bool RestSigning::addOAuth1(RestHead& head, LogBase& log) {
     if (log.isVerbose()) log.LogDataSb("oauth1_url", url);
 
     return oauth1([&](OAuth1Params& params) {
-        constexpr int usualNonce = 16;
+        constexpr int usualNonce = 32;
         const int nonceSize = int(params.nonce.getSize() / 2);
         params.method.setString(head.verb);
         params.url = url;

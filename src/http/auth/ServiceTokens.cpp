@@ -58,7 +58,7 @@ bool requestToken(const TokenRequest& request, RestExchange& exchange, AccessTok
     const bool found =
         status == 200 ? findAccessToken(text, token.text, log) : fail(log, "non-success response status code.");
     if (!found) {
-        if (log.isVerbose()) log.LogDataX("responseBody", text);
+        if (log.isVerbose() && !text.getUtf8Sb().contains("_token\"")) log.LogDataX("responseBody", text);
         return false;
     }
     token.lifetime = findLifetime(text.getUtf8Sb().view());
