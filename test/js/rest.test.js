@@ -332,6 +332,7 @@ test('moves streams both ways', async (t) => {
       assert.ok(fs.readFileSync(file('out')).equals(data), `${url} ${coding} ${nonChunked}`);
       assert.strictEqual(rest.ResponseHdrByName('X-Framing'), nonChunked ? 'length' : 'chunked');
     }
+  assert.strictEqual(rest.FullRequestNoBody('HEAD', '/length'), '');
   rest.ClearResponseBodyStream();
 
   // With its length a body stays as it came.
@@ -427,6 +428,8 @@ test('checks the server over TLS, and uses the connection of a socket', async (t
   assert.match(rest.LastErrorText, /connect a Socket with RequireSslCertVerify off, and pass it to UseConnection/);
   assert.strictEqual(rest.ConnectFailReason, 106);
 
+  ok(rest, rest.Connect('127.0.0.1', (await startEcho(t)).port, false, false));
+  ok(rest, rest.FullRequestNoBody('GET', '/'));  // its host is not the next one's
   const socket = Object.assign(new Socket(), { RequireSslCertVerify: false });
   assert.ok(socket.Connect('localhost', port, true, 5000), socket.LastErrorText);
   ok(rest, rest.UseConnection(socket, true));

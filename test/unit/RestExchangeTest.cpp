@@ -129,6 +129,7 @@ TEST(RestExchange, GivesNoLoginToStrangers) {
         signing.basicLogin.setString("ann");
         MimeHeader header;
         _qvParamSet params;
+        header.appendMimeField("Authorization", "Basic of-the-last-request", log);
         RestHead head{"GET", "/", header, params};
         head.host.setString(each.host);
         head.isPrivate = each.isPrivate;

@@ -55,7 +55,7 @@ bool ClsRest::Call::fullRequest(const XString& verb, const XString& path, const 
     out.clear();
     DataBuffer answer;
     bool success = exchange.fullRequest(verb, takeRequest(path), body, answer, io, log());
-    if (m_sink && m_sink->takes(exchange.status())) {
+    if (m_sink && m_sink->wasUsed()) {
         out.setFromUtf8(success ? "OK" : "FAIL");
         return success;
     }

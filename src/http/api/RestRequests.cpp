@@ -109,7 +109,12 @@ bool ClsRest::FullRequestNoBodyBd(const XString& httpVerb, const XString& uriPat
     DataBuffer answer;
     const bool success = call.run([&] {
         const StringBuffer path = call.takeRequest(uriPath);
-        return call.exchange.fullRequest(httpVerb, path, RestBody::none, answer, call.io, call.log());
+        RestExchange& exchange = call.exchange;
+        // Debug mode pretends answers of text alone.
+        if (exchange.debugMode)
+            return exchange.sendRequest(httpVerb, path, RestBody::none, call.io, call.log()) &&
+                   exchange.readResponseHeader(call.io, call.log()) > 0;
+        return exchange.fullRequest(httpVerb, path, RestBody::none, answer, call.io, call.log());
     });
     replace(out, answer);
     return success;

@@ -31,6 +31,7 @@ bool StreamBody::begin(bool again, LogBase& log) {
 }
 
 _qvOutput& StreamSink::begin(TextView charset, LogBase& log) {
+    m_wasUsed = true;
     if (m_choice.setsCharset && !charset.empty()) {
         log.LogData("settingStreamCharset", charset);
         m_choice.stream->put_StringCharset(charset);

@@ -52,11 +52,13 @@ public:
     _qvOutput& begin(TextView charset, LogBase& log) override;
     bool isClosed() const override { return m_choice.stream->get_IsWriteClosed(); }
     bool end(LogBase& log) override;
+    bool wasUsed() const { return m_wasUsed; }
 
 private:
     const Choice m_choice;
     const bool m_hasReader;
     OutputStream m_out;
+    bool m_wasUsed = false;
 };
 
 }  // namespace quarvel

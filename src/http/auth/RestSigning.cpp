@@ -158,6 +158,7 @@ void RestSigning::addBasic(RestHead& head, LogBase& log) const {
     const bool isLocal = head.host.equalsNoCase("localhost") || head.host.equals("127.0.0.1");
     if (!head.isPrivate && !isLocal && !log.hasOption("AllowInsecureBasicAuth")) {
         log.LogError("Quarvel disallows using Basic authentication over a non-secure connection.");
+        removeFields(head, {"Authorization"});  // an earlier request may have left it there
         return;
     }
     StringBuffer login, value("Basic ");

@@ -136,6 +136,7 @@ private:
     RestConnection m_connection;
     Guarded<Answer> m_answer;
     Guarded<Sent> m_sent;
+    StringBuffer m_addedHost;  // the last one that nobody else had set
     int m_repeatNumber = 0;  // of the step that failed, for the log
     bool m_isFull = false;   // a full request is at work
     bool m_isHead = false;   // the last one was a HEAD

@@ -64,8 +64,10 @@ void RestExchange::describeDestination(RestHead& head) const {
 }
 
 bool RestExchange::setHostHeader(LogBase& log) {
-    StringBuffer host;
-    if (request.header.getMimeFieldUtf8("Host", host) && !host.isEmpty()) return true;
+    StringBuffer known, host;
+    // What an earlier request put there belongs to its connection.
+    const bool isKnown = request.header.getMimeFieldUtf8("Host", known) && !known.isEmpty();
+    if (isKnown && !known.equals(m_addedHost)) return true;
     const RestEndpoint to = destination();
     const bool isIpv6 = to.host.containsChar(':') && !to.host.beginsWith("[");
     host.append3(isIpv6 ? "[" : "", to.host, isIpv6 ? "]" : "");
@@ -74,6 +76,8 @@ bool RestExchange::setHostHeader(LogBase& log) {
         log.LogError("No value for Host header...");
         return fail(log, "Unable to set Host header.");
     }
+    if (isKnown && known.equals(host)) return true;
+    m_addedHost = host;
     request.header.removeMimeField("Host", true);
     request.header.addMimeField("Host", host, true, log);
     log.LogInfo("Updated Host header to last connected host");
