@@ -2,6 +2,9 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { Atom, QvDateTime, Rss } = require('../..');
 const { serve } = require('./servers');
 
@@ -68,8 +71,30 @@ test('an RSS feed is built, read and changed', () => {
   assert.ok(item.Remove('category') && item.GetCount('category') === 0);
 });
 
+test('feeds that other programs wrote are read', (t) => {
+  const atom = new Atom(), rss = new Rss();
+  assert.ok(atom.LoadXml(`<feed><title>Don&#8217;t &amp; do&hellip;</title><link rel="self" href="/?a=1&#038;b=2"/>
+    <content type="xhtml"><div>1 &lt; 2</div></content><summary type="html"><![CDATA[<b>a</b> &amp; b]]></summary></feed>`));
+  assert.deepEqual(['title', 'content', 'summary'].map((tag) => atom.GetElement(tag, 0)),
+    ['Don\u2019t & do\u2026', '<div>1 &lt; 2</div>', '<b>a</b> &amp; b']);
+  assert.equal(atom.GetLinkHref('self'), '/?a=1&b=2');
+  assert.ok(atom.DeleteElementAttr('link', 0, 'rel') && !atom.DeleteElementAttr('link', 0, 'rel'));
+
+  const file = path.join(fs.mkdtempSync(path.join(os.tmpdir(), 'feeds-')), 'feed.xml');
+  t.after(() => fs.rmSync(path.dirname(file), { recursive: true }));
+  fs.writeFileSync(file, '<rss><channel><title>&#171;Tea&#187;</title><ttl of="it">5</ttl></channel></rss>');
+  assert.ok(rss.LoadRssFile(file));
+  assert.deepEqual([rss.GetString('channel|title'), rss.GetAttr('channel|ttl', 'of')], ['«Tea»', 'it']);
+  fs.writeFileSync(file, 'no feed');
+  assert.ok(!rss.LoadRssFile(file) && rss.NumChannels === 1);
+});
+
 test('feeds are downloaded', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
+    if (request.url === '/latin') {
+      response.setHeader('Content-Type', 'application/rss+xml');
+      return response.end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><rss><title>Gr\xFC\xDFe</title></rss>', 'latin1'));
+    }
     const pages = { '/atom': '<feed><title>Grüße</title></feed>', '/rss': '<rss><channel/></rss>', '/text': 'hello' };
     response.writeHead(pages[request.url] ? 200 : 404, { 'Content-Type': 'text/xml; charset=utf-8' });
     response.end(pages[request.url]);
@@ -82,6 +107,8 @@ test('feeds are downloaded', async (t) => {
   for (const page of ['/text', '/none']) assert.ok(!atom.DownloadAtom(url + page) && !rss.DownloadRss(url + page), page);
   assert.equal(atom.HasElement('title'), false);
   assert.equal(rss.NumChannels, 1);
+
+  assert.ok(rss.DownloadRss(`${url}/latin`) && rss.GetString('title') === 'Grüße');
 
   const task = rss.DownloadRssAsync(`${url}/rss`);
   await new Promise((done) => task.Run(done));

@@ -117,6 +117,13 @@ TEST_F(Crawl, GoesOnUntilNothingIsLeft) {
     crawl.readLast([](auto& last) { EXPECT_TRUE(last.html.equalsUtf8("changed")); });
 }
 
+TEST_F(Crawl, KnowsThePagesItWasGiven) {
+    pages["http://example.com"] = link("/") + link("http://www.example.com/") + link("/a");
+    crawl.initialize("http://example.com");
+    EXPECT_TRUE(crawl.crawlNext(*this, log) && crawl.addUnspidered("/b"));
+    EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/a http://example.com/b ");
+}
+
 TEST(HtmlHelp, FindsWhatAPageSaysOfItself) {
     const TextView page =
         "<head><title lang=en> Tea &amp; more </title><meta name='Description' content=''>"

@@ -153,8 +153,8 @@ bool ClsAtom::getValue(const XString& tag, int index, StringBuffer& out) {
     if (!found) return false;
     StringBuffer type;
     found->getAttrValueUtf8("type", type);
-    if (!type.contains("xml")) {
-        found->getContentSb(out);
+    if (!type.contains("xml") && !type.contains("xhtml")) {
+        found->getHtmlContentSb(out);
     } else if (const Ref<ClsXml> inner = found->getChildUtf8(0)) {
         LogNull log;
         inner->put_EmitXmlDecl(false);
@@ -215,7 +215,7 @@ bool ClsAtom::GetLinkHref(const XString& rel, XString& out) {
 bool ClsAtom::GetPersonInfo(const XString& tag, int index, const XString& childTag, XString& out) {
     MethodFrame frame(*this, "GetPersonInfo");
     const Ref<ClsXml> person = element(tag, index);
-    return person && person->getChildContentUtf8(childTag, out.getUtf8SbRw(), false);
+    return person && getFeedText(*person, childTag, 0, out.getUtf8SbRw());
 }
 
 bool ClsAtom::GetTopAttr(const XString& name, XString& out) {
@@ -298,7 +298,8 @@ bool ClsAtom::DeleteElement(const XString& tag, int index) {
 bool ClsAtom::DeleteElementAttr(const XString& tag, int index, const XString& name) {
     MethodFrame frame(*this, "DeleteElementAttr");
     const Ref<ClsXml> found = element(tag, index);
-    return found && found->removeAttributeUtf8(name);
+    StringBuffer value;
+    return found && found->getAttrValueUtf8(name, value) && found->removeAttributeUtf8(name);
 }
 
 bool ClsAtom::DeletePerson(const XString& tag, int index) {

@@ -17,6 +17,9 @@ class Ref;
 Ref<ClsXml> parseFeedXml(TextView text, LogBase& log);
 // Makes a handle stand on a new document.
 bool loadFeedXml(ClsXml& document, TextView text, LogBase& log);
+bool loadFeedXmlFile(ClsXml& document, TextView path, LogBase& log);
+// The decoded content of an element below another one, which must be there.
+bool getFeedText(ClsXml& parent, TextView tagPath, int index, StringBuffer& out);
 // A date in any form that feeds have; false for text that is none.
 bool readFeedDate(TextView text, QuarvelSysTime& out);
 

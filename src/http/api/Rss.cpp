@@ -14,7 +14,7 @@ bool ClsRss::NewRss() {
 
 bool ClsRss::LoadRssFile(const XString& path) {
     MethodFrame frame(*this, "LoadRssFile");
-    return m_xml->loadXmlFileUtf8(path, true, frame.log());
+    return loadFeedXmlFile(*m_xml, path, frame.log());
 }
 
 bool ClsRss::LoadRssString(const XString& xml) {
@@ -67,7 +67,7 @@ int ClsRss::GetCount(const XString& tag) {
 
 void ClsRss::GetString(const XString& tag, XString& out) {
     MethodFrame frame(*this, "GetString");
-    m_xml->getChildContentUtf8(tag, out.getUtf8SbRw(), false);
+    getFeedText(*m_xml, tag, 0, out.getUtf8SbRw());
 }
 
 int ClsRss::GetInt(const XString& tag) {
@@ -79,22 +79,20 @@ bool ClsRss::GetDateStr(const XString& tag, XString& out) {
     MethodFrame frame(*this, "GetDate");
     StringBuffer text;
     QuarvelSysTime time;
-    if (!m_xml->getChildContentUtf8(tag, text, false) || !_qvDateParser::parseRfc822Date(text, time, frame.log()))
-        return false;
+    if (!getFeedText(*m_xml, tag, 0, text) || !_qvDateParser::parseRfc822Date(text, time, frame.log())) return false;
     time.getRfc822StringX(out);
     return true;
 }
 
 void ClsRss::GetAttr(const XString& tag, const XString& name, XString& out) {
     MethodFrame frame(*this, "GetAttr");
-    m_xml->getChildAttrValueUtf8(tag, name, out.getUtf8SbRw());
+    if (const Ref<ClsXml> found = m_xml->getNthChildWithTagUtf8(tag, 0))
+        found->getAttrValueUtf8(name, out.getUtf8SbRw());
 }
 
 bool ClsRss::MGetString(const XString& tag, int index, XString& out) {
     MethodFrame frame(*this, "MGetString");
-    const Ref<ClsXml> found = m_xml->getNthChildWithTagUtf8(tag, index);
-    if (found) found->getContentSb(out.getUtf8SbRw());
-    return bool(found);
+    return getFeedText(*m_xml, tag, index, out.getUtf8SbRw());
 }
 
 bool ClsRss::MGetAttr(const XString& tag, int index, const XString& name, XString& out) {

@@ -25,7 +25,8 @@ Kind kindOf(const HttpResponseHeader& header, const DataBuffer& body) {
         if (start.find("<?xml") != start.npos) return Kind::xml;
         return findIgnoringCase(start, "<!doctype html") != start.npos ? Kind::html : Kind::binary;
     }
-    if (!isTextContentType(type)) return Kind::binary;
+    const bool hasSuffix = type.containsNoCase("+xml") || type.containsNoCase("+json");
+    if (!isTextContentType(type) && !hasSuffix) return Kind::binary;
     return type.containsNoCase("html")   ? Kind::html
            : type.containsNoCase("xml")  ? Kind::xml
            : type.containsNoCase("json") ? Kind::json

@@ -217,6 +217,7 @@ bool SiteCrawl::State::addUnspidered(TextView url) {
     if (!host.isEmpty() && !hostIsInside(host)) return false;
     lists[unspidered].emplace_back(url);
     visited.insert(url);
+    if (StringBuffer asLinked; QuarvelUrl::normalizeUrl(url, asLinked)) visited.insert(asLinked.view());
     return true;
 }
 
@@ -236,9 +237,16 @@ void SiteCrawl::initialize(TextView site) {
 }
 
 bool SiteCrawl::addUnspidered(TextView url) {
-    StringBuffer normalized;
-    QuarvelUrl::normalizeUrl(url, normalized);
-    return m_state.change([&](State& state) { return state.addUnspidered(normalized); });
+    return m_state.change([&](State& state) {
+        StringBuffer full(url), normalized;
+        if (url.view().starts_with('/') && !state.domain.isEmpty()) {
+            StringBuffer site("http://");
+            site.append2(state.domain, "/");
+            QuarvelUrl::joinUrl(site, url, full);
+        }
+        QuarvelUrl::normalizeUrl(full, normalized);
+        return state.addUnspidered(normalized);
+    });
 }
 
 // Steps

@@ -87,6 +87,7 @@ public:
     size_t getContentLength();         // stored
     void getContentSb(StringBuffer& out);
     void appendContentSb(StringBuffer& out);
+    void getHtmlContentSb(StringBuffer& out);  // decodes the references of HTML and by number too
     bool contentEqualsUtf8(TextView content);
     bool childContentEqualsUtf8(TextView tag, TextView content);
     bool getAttrValueUtf8(TextView name, StringBuffer& out);

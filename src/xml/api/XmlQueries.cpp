@@ -163,6 +163,13 @@ void ClsXml::getContentSb(StringBuffer& out) {
     out.clear();
     appendContentSb(out);
 }
+void ClsXml::getHtmlContentSb(StringBuffer& out) {
+    out.clear();
+    onElement([&](TreeNode& node) {
+        out.append(node.getContentPtr());
+        if (!node.isCdata()) out.decodeHtmlEntities();
+    });
+}
 void ClsXml::get_Content(XString& out) { getContentSb(out.getUtf8SbRw()); }
 int ClsXml::get_ContentInt() {
     return onElement([](TreeNode& node) { return node.getContentInt(); });
