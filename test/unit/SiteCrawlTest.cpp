@@ -17,10 +17,12 @@ struct Crawl : testing::Test, PageSource {
     std::map<std::string, std::string> pages;
     SiteCrawl crawl;
     _qvLogger log;
+    std::string abortsAt;
+    bool aborted = false;
 
     bool fetchPage(TextView url, Page& page, LogBase&) override {
         auto found = pages.find(std::string(url.view()));
-        if (found == pages.end()) return false;
+        if (found == pages.end() || stopsAt(url)) return false;
         if (found->second.starts_with("->")) {
             page.redirectedTo.setString(found->second.substr(2));
             found = pages.find(found->second.substr(2));
@@ -30,8 +32,10 @@ struct Crawl : testing::Test, PageSource {
     }
     bool fetchRobots(TextView url, XString& text, LogBase&) override {
         auto found = pages.find(std::string(url.view()));
-        return found != pages.end() && text.setFromUtf8(found->second);
+        return found != pages.end() && !stopsAt(url) && text.setFromUtf8(found->second);
     }
+    bool stopsAt(TextView url) { return aborted = url.view() == abortsAt; }
+    bool isAborted(LogBase&) const override { return aborted; }
     void getRobotName(XString& out) const override { out.setFromUtf8("Fetchy"); }
 
     std::string urls(SiteCrawl::List list) const {
@@ -122,6 +126,23 @@ TEST_F(Crawl, KnowsThePagesItWasGiven) {
     crawl.initialize("http://example.com");
     EXPECT_TRUE(crawl.crawlNext(*this, log) && crawl.addUnspidered("/b"));
     EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/a http://example.com/b ");
+}
+
+TEST_F(Crawl, LosesNothingToAnAbort) {
+    pages["http://example.com/robots.txt"] = "Disallow: /secret";
+    pages["http://example.com/"] = link("/secret") + link("/open");
+    crawl.initialize("http://example.com/");
+    crawl.addUnspidered("http://example.com/next");
+    for (const char* url : {"http://example.com/robots.txt", "http://example.com/"}) {
+        abortsAt = url;
+        EXPECT_FALSE(crawl.crawlNext(*this, log));
+        aborted = false;
+    }
+    EXPECT_EQ(urls(SiteCrawl::failed), "http://example.com/ ");
+    EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/next ");
+    abortsAt.clear();
+    EXPECT_TRUE(crawl.addUnspidered("http://example.com/") && crawl.crawlNext(*this, log));
+    EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/open ");
 }
 
 TEST(HtmlHelp, FindsWhatAPageSaysOfItself) {

@@ -54,6 +54,7 @@ public:
         return success;
     }
     void getRobotName(XString& out) const override { m_spider.get_UserAgent(out); }
+    bool isAborted(LogBase& log) const override { return m_monitor.isAborted(log); }
 
 private:
     ClsSpider& m_spider;

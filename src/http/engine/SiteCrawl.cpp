@@ -269,8 +269,11 @@ bool SiteCrawl::fetchRobotsTxt(PageSource& source, XString& out, LogBase& log) {
     const bool found = source.fetchRobots(url, out, log);
     if (!found) out.clear();
     log.LogInfo(found ? "Fetched robots.txt" : "No robots.txt found");
+    const bool isKnown = found || !source.isAborted(log);
     m_state.change([&](State& state) {
-        if (state.number == number) state.robots = out;
+        if (state.number != number) return;
+        state.robots = out;
+        state.robotsFetched = isKnown;
     });
     return found;
 }
@@ -296,6 +299,7 @@ bool SiteCrawl::crawl(bool last, PageSource& source, LogBase& log) {
     StringBuffer url;
     uint32_t number = 0;
     for (bool fetched = false; !fetched;) {
+        if (source.isAborted(log)) return fail(log, "Aborted by application");
         const bool hasNext = m_state.change([&](State& state) {
             auto& next = state.lists[unspidered];
             number = state.number;

@@ -23,6 +23,8 @@ public:
     virtual bool fetchRobots(TextView url, XString& text, LogBase& log) = 0;
     // The name that robots.txt may have rules for.
     virtual void getRobotName(XString& out) const = 0;
+    // Whether the application wants no more pages.
+    virtual bool isAborted(LogBase&) const { return false; }
 };
 
 // The crawl of one site, page by page: what is still to visit, what was visited, and which links lead elsewhere. Links
