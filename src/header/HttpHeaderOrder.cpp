@@ -62,7 +62,15 @@ void MimeHeader::getMimeHeaderHttp2(StringBuffer& out, int codePage, const Skipp
         bool isSkipped = std::any_of(std::begin(optional), std::end(optional),
                                      [&](auto& entry) { return entry.second && field->nameEquals(entry.first); });
         if (isSkipped || isOneOf(*field, first)) continue;
-        if (field->nameEquals("Content-Disposition") && field->value().isEmpty()) continue;
+        if (field->nameEquals("Content-Disposition")) {
+            if (field->value().isEmpty()) continue;
+            // Readers of forms want the quotes, and know no encoded words (RFC 7578).
+            if (field->value().beginsWithNoCase("form-data")) {
+                out.append3(field->name(), ": ", field->value());
+                out.appendCrlf();
+                continue;
+            }
+        }
         appendLine(*field, out, codePage, log);
     }
 }

@@ -114,6 +114,8 @@ test('writes requests as they were prepared', () => {
       /\|Content-Transfer-Encoding: base64\|Content-Length: 4\|\|YWJj$/],
     [(rest) => [rest.AddQueryParam('a', '1'), rest.AddQueryParam('b', 'x y&z 50%')],
       ['FullRequestFormUrlEncoded', 'POST', '/'], /\|\|a=1&b=x\+y%26z\+50%$/],
+    // Servers refuse fields that go on in the next line.
+    [headers(['Cookie', `a=${'b'.repeat(90)}; c=d`]), ['FullRequestNoBody', 'GET', '/'], /\|Cookie: a=b{90}; c=d\|/],
     // No text can add a line.
     [() => {}, ['FullRequestNoBody', 'GET', '/ HTTP/1.1\r\nX: y'], /Refused to send a line end/],
     [() => {}, ['FullRequestNoBody', 'GET\r\nX', '/'], /Refused to send a line end/],
@@ -179,6 +181,22 @@ test('sends parts, nested ones, files and streams', async (t) => {
 
   assert.strictEqual(rest.SetMultipartBodyString('nowhere'), false);
   assert.match(rest.LastErrorText, /Must first set the PartSelector property to a value such as "1", "1.2", etc./);
+});
+
+test('writes forms that others read', async () => {
+  const rest = new Rest();
+  rest.DebugMode = true;
+  for (const [place, disposition] of [['1', 'name="title"'], ['2', 'name="file"; filename="räksmörgås 1.txt"']]) {
+    rest.PartSelector = place;
+    rest.AddHeader('Content-Disposition', `form-data; ${disposition}`);
+    rest.SetMultipartBodyString('Grüße');
+  }
+  ok(rest, rest.FullRequestMultipart('POST', '/') === '');
+  const bytes = new BinData();
+  rest.GetLastDebugRequest(bytes);
+  const [, type, body] = bytes.GetString('utf-8').match(/^Content-Type: (.*?)\r\n[^]*?\r\n\r\n([^]*)/m);
+  const form = await new Response(body, { headers: { 'Content-Type': type } }).formData();
+  assert.deepStrictEqual([form.get('title'), form.get('file').name], ['Grüße', 'räksmörgås 1.txt']);
 });
 
 test('reads answers in every framing', async (t) => {

@@ -51,7 +51,7 @@ public:
     // Settings of the calls that follow
     ConnectionSettings connectionSettings;
     uint32_t idleTimeoutMs = 30000;  // 0: hours
-    bool allowHeaderFolding = true;
+    bool allowHeaderFolding = true;  // of the parts' fields
     bool streamNonChunked = true;
     bool debugMode = false;              // requests are captured, not sent
     bool percentDoneOnSend = false;      // of a full request

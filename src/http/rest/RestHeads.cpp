@@ -130,7 +130,10 @@ bool RestExchange::makeHead(RestHead& head, const RestContent& content, const Re
         header.removeMimeField("Content-Type", true);
     }
     head.target.setString(head.path);
-    if (!isForm(header)) appendQueryParamsToPath(request.queryParams, head.target);
+    if (!isForm(header))
+        appendQueryParamsToPath(request.queryParams, head.target);
+    else if (content.form == RestForm::none && request.queryParams.getNumParams())
+        log.LogInfo("The query parameters don't go out: the Content-Type says that they are in a body.");
     const bool isSigned = makeStartLine(head, service, out, log) && (!signer || signer->signHeader(head, log));
     StringBuffer fields;
     if (isSigned) renderRequestHeader(head.skips, fields, log);
@@ -156,7 +159,7 @@ void RestExchange::renderRequestHeader(const MimeHeader::SkippedFields& skips, S
     header.getMimeFieldUtf8("Host", host);
     serviceHost(ServiceHost::dropboxLabel, dropbox);
     if (!dropbox.isEmpty() && host.containsNoCase(dropbox)) header.setAllowEncoding(false);
-    header.m_allowHeaderFolding = allowHeaderFolding;
+    header.m_allowHeaderFolding = false;  // HTTP has done away with it (RFC 9112, 5.2), and servers refuse it
     header.getMimeHeaderHttp2(out, 0, skips, log);
 }
 
