@@ -92,6 +92,16 @@ test('what had come of a number or a text when the time was over is there for th
   assert.equal(socket.ReceiveFailReason, 4);
 });
 
+test('the last line can be read without its end', async (t) => {
+  const socket = connected((await startPeer(t)).port);
+  ask(socket, ['one\r\ntwo'], { end: true });
+  assert.equal(socket.ReceiveToCRLF(), 'one\r\n');
+  assert.equal(socket.ReceiveToCRLF(), null);
+  assert.equal(socket.ReceiveFailReason, 10);
+  assert.equal(socket.ReceiveString(), 'two');
+  assert.equal(socket.ReceiveString(), null);
+});
+
 test('text keeps its letters, wherever the packets were cut', async (t) => {
   const { port } = await startPeer(t);
   const letters = 'Zoë, Größe 世界 🙂. ', cut = [];
@@ -105,6 +115,13 @@ test('text keeps its letters, wherever the packets were cut', async (t) => {
     assert.equal(socket.ReceiveFailReason, 10);
     assert.equal(socket.ReceiveString(), null);
     assert.equal(socket.ReceiveFailReason, 2);
+    for (const most of [1, 10]) {
+      const limited = connected(port, { StringCharset: charset });
+      ask(limited, cut, { gap: 1, end: true });
+      text = '';
+      for (let piece; (piece = limited.ReceiveStringMaxN(most)) !== null;) text += piece;
+      assert.equal(text, letters.repeat(20), `${charset} ${most}`);
+    }
   }
   const others = { 'iso-8859-1': Buffer.from('café\n', 'latin1'), ansi: Buffer.from('café\n', 'latin1'), 'utf-16': Buffer.from('café\n', 'utf16le') };
   for (const [charset, bytes] of Object.entries(others)) {

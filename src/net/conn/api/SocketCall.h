@@ -63,7 +63,7 @@ public:
     // Exactly this many bytes.
     bool receiveN(uint32_t count, DataBuffer& out);
     bool receiveUntilByte(int byte, DataBuffer& out);
-    // What was received and not used is for the next call.
+    // What was received and not used is for the next call. For who has taken all there was.
     void giveBack(std::span<const uint8_t> bytes) {
         if (!bytes.empty()) connection->addToReceiveBuffer(bytes);
     }

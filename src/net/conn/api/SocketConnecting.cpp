@@ -52,10 +52,10 @@ void ClsSocket::releaseConnection(const Socket2* connection) {
     });
 }
 
-// After a failure, by the only call that uses the connection
+// After a failure, by the only call that uses the connection. What has arrived can still be read.
 void ClsSocket::releaseIfDisconnected(const SocketParams& io, LogBase& log) {
     const Link link = m_link.snapshot();
-    if (!link.connection || link.users > 1) return;
+    if (!link.connection || link.users > 1 || link.connection->rumGetBuffer()->getViewSize()) return;
     if (io.found.closed || !link.connection->isConnected(log)) releaseConnection(link.connection.get());
 }
 

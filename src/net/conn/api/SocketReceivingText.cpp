@@ -28,6 +28,21 @@ size_t wholeText(const DataBuffer& bytes, TextView charsetName, bool& unsure) {
     return !unsure && isValidUtf8Text(before) ? whole : bytes.getSize();
 }
 
+// The longest text of this many bytes at most that cuts no character. One that is longer comes whole.
+size_t cutText(std::span<const uint8_t> bytes, size_t most, TextView charsetName) {
+    _qvCharset charset;
+    charset.setByName(charsetName);
+    const auto finished = [&](size_t size) {
+        return TextPieces::finishedBytes(charset.getCodePage(), bytes.first(size));
+    };
+    if (bytes.size() <= most) return bytes.size();
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), finished(bytes.size()));
+    if (charsetName.view() == "ansi" && !isValidUtf8Text(text)) return most;  // one byte is one letter
+    for (size_t size = most; size <= bytes.size(); ++size)
+        if (const size_t whole = finished(size)) return whole;
+    return most;
+}
+
 }  // namespace
 
 void ClsSocket::decodeText(const DataBuffer& bytes, XString& out, LogBase& log) const {
@@ -102,17 +117,22 @@ bool ClsSocket::ReceiveStringMaxN(int maxBytes, XString& out, ProgressEvent* pro
     if (most == 0) return call.finish(call.fail(nothingToDo, "maxBytes is 0"));
     if (!call.hasConnection()) return call.finish(false);
     DataBuffer bytes;
-    if (!call.takeHeld(most, bytes, "ReceiveMaxN0")) {
-        if (!call.receive(most, bytes)) return call.finish(false);
-        call.record("ReceiveMaxN2", bytes);
-    }
-    // A character that the limit cut is for the next call.
     XString charset;
     get_StringCharset(charset);
-    bool unsure;
-    if (const size_t whole = wholeText(bytes, charset, unsure)) {
+    DataBufferView& held = *call.connection->rumGetBuffer();
+    const size_t ahead = size_t(most) + longestCharacter;
+    if (held.getViewSize() >= ahead) {
+        held.copyViewData(bytes, ahead);
+        bytes.setDataSize(cutText(bytes.bytes(), most, charset));
+        held.addToViewIdx(bytes.getSize());
+        call.record("ReceiveMaxN1", bytes);
+    } else {
+        if (!call.receiveOnce(bytes, "ReceiveMaxN0", "ReceiveMaxN2")) return call.finish(false);
+        const size_t complete = completeText(call, bytes, charset);
+        const size_t whole = cutText(bytes.bytes().first(complete), most, charset);
         call.giveBack(bytes.bytes().subspan(whole));
-        bytes.shorten(bytes.getSize() - whole);
+        if (!whole) return call.finish(false);
+        bytes.setDataSize(whole);
     }
     decodeText(bytes, out, call.log());
     call.monitor().consumeRemaining(call.log());
