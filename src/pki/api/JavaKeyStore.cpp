@@ -50,6 +50,11 @@ void deriveAlias(const Certificate& certificate, XString& alias, LogBase& log) {
 
 }  // namespace
 
+size_t ClsJavaKeyStore::getHeapSize() const {
+    CritSecExitor lock(*this);
+    return getStoreHeapSize() + m_file.heapSize();
+}
+
 // Adding
 
 bool ClsJavaKeyStore::addKeyEntry(const _qvPublicKey& key, const ClsCertChain::List& chain, const XString& alias,

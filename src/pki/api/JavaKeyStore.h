@@ -21,7 +21,7 @@ class ClsJavaKeyStore final : public ClsBase, public SystemCertsHolder {
 public:
     static Ref<ClsJavaKeyStore> createNewCls() { return makeRef<ClsJavaKeyStore>(); }
 
-    size_t getHeapSize() const override { return getStoreHeapSize(); }
+    size_t getHeapSize() const override;
 
     // For other classes
     bool addPfx(ClsPfx& pfx, const XString& alias, const XString& password, LogBase& log);
@@ -86,7 +86,7 @@ private:
     bool addPemCerts(ClsPem& pem, const XString& alias, LogBase& log);
     bool addJwk(ClsJsonObject& jwk, int index, const XString& password, LogBase& log);
     template <class Visit>
-    bool forEachKey(const XString& password, LogBase& log, Visit visit);
+    bool forEachKey(const XString& password, int& numOpened, LogBase& log, Visit visit);
     template <class Change>
     bool changeEntry(int entryType, int index, LogBase& log, Change change);
 

@@ -14,11 +14,9 @@
 
 namespace quarvel {
 
-// Calls with each key that the password opens, and its chain. Keys may have passwords of their own, but when it opens
-// none of them it is wrong.
+// Calls with each key that the password opens, and its chain. Keys may have passwords of their own.
 template <class Visit>
-bool ClsJavaKeyStore::forEachKey(const XString& password, LogBase& log, Visit visit) {
-    int numOpened = 0;
+bool ClsJavaKeyStore::forEachKey(const XString& password, int& numOpened, LogBase& log, Visit visit) {
     for (int i = 0; i < int(m_file.privateKeys.size()); ++i) {
         const auto key = getClsPrivateKey(password, i, log);
         if (!key) continue;
@@ -26,16 +24,23 @@ bool ClsJavaKeyStore::forEachKey(const XString& password, LogBase& log, Visit vi
         const auto chain = getPrivateKeyCertChain(i, log);
         if (!chain || !visit(*key, *chain, m_file.privateKeys[size_t(i)])) return false;
     }
-    return numOpened > 0 || m_file.privateKeys.empty() || fail(log, "The password opens none of the private keys.");
+    return true;
+}
+
+// A password that opens none of the keys is wrong.
+static bool isPasswordRight(int numOpened, size_t numKeys, LogBase& log) {
+    return numOpened > 0 || numKeys == 0 || fail(log, "The password opens none of the keys.");
 }
 
 Ref<ClsPem> ClsJavaKeyStore::ToPem(const XString& password) {
     MethodFrame frame(*this, "ToPem");
     auto& log = frame.log();
     auto pem = ClsPem::createNewCls();
-    bool ok = forEachKey(password, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey&) {
+    int numOpened = 0;
+    bool ok = forEachKey(password, numOpened, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey&) {
         return pem->addPrivateKey2(key, chain, log);
     });
+    ok = ok && isPasswordRight(numOpened, m_file.privateKeys.size(), log);
     for (const auto& entry : m_file.trustedCerts) ok = ok && pem->addCertificate(entry.certificate.get(log), log);
     frame.finish(ok);
     return ok ? pem : nullptr;
@@ -63,9 +68,12 @@ Ref<ClsPfx> ClsJavaKeyStore::ToPfx(const XString& password) {
     MethodFrame frame(*this, "ToPfx");
     auto& log = frame.log();
     auto pfx = ClsPfx::createNewCls();
-    bool ok = forEachKey(password, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey& entry) {
-        return nameKey(key, entry.alias, log) && pfx->addPfxPrivateKey(key, chain, log);
-    });
+    int numOpened = 0;
+    bool ok =
+        forEachKey(password, numOpened, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey& entry) {
+            return nameKey(key, entry.alias, log) && pfx->addPfxPrivateKey(key, chain, log);
+        });
+    ok = ok && isPasswordRight(numOpened, m_file.privateKeys.size(), log);
     for (const auto& entry : m_file.trustedCerts) ok = ok && pfx->addTrustedCert(trustedForPfx(entry, log), log);
     frame.finish(ok);
     return ok ? pfx : nullptr;
@@ -119,13 +127,14 @@ bool ClsJavaKeyStore::ToJwkSet(const XString& password, ClsStringBuilder& out) {
         each.secureClear();
         return true;
     };
-    bool ok = forEachKey(password, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey& entry) {
-        return emitJwk(key, chain, entry.alias, each, log) && append();
-    });
     int numOpened = 0;
+    bool ok =
+        forEachKey(password, numOpened, log, [&](ClsPrivateKey& key, ClsCertChain& chain, const JksPrivateKey& entry) {
+            return emitJwk(key, chain, entry.alias, each, log) && append();
+        });
     for (const auto& entry : m_file.secretKeys)
         if (ok && emitSecretJwk(entry, password, each, log)) numOpened += append();
-    if (ok && !numOpened && !m_file.secretKeys.empty()) ok = fail(log, "The password opens none of the secret keys.");
+    ok = ok && isPasswordRight(numOpened, m_file.privateKeys.size() + m_file.secretKeys.size(), log);
     if (!ok) return frame.finish(false);
     CritSecExitor lock(out);
     XString& text = out.contentToExtend();

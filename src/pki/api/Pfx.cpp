@@ -12,6 +12,11 @@
 
 namespace quarvel {
 
+size_t ClsPfx::getHeapSize() const {
+    CritSecExitor lock(*this);
+    return getStoreHeapSize() + 5000 * size_t(m_content.numCerts() + m_content.numKeys());
+}
+
 // For other classes
 
 void ClsPfx::shareCerts(LogBase& log) {
@@ -193,7 +198,11 @@ bool ClsPfx::GetSafeBagAttr(bool forPrivateKey, int index, const XString& name, 
 
 bool ClsPfx::SetSafeBagAttr(bool forPrivateKey, int index, const XString& name, const XString& value,
                             const XString& encoding) {
+    CritSecExitor lock(*this);
+    LogNull told;  // LastJsonData goes on telling of the file
+    told.takeJsonNotes(log());
     MethodFrame frame(*this, "SetSafeBagAttr", MethodFrame::brief);
+    frame.log().takeJsonNotes(told);
     return m_content.setSafeBagAttribute(forPrivateKey, index, name, value, encoding, frame.log());
 }
 

@@ -19,7 +19,7 @@ class ClsPfx final : public ClsBase, public SystemCertsHolder {
 public:
     static Ref<ClsPfx> createNewCls() { return makeRef<ClsPfx>(); }
 
-    size_t getHeapSize() const override { return getStoreHeapSize(); }
+    size_t getHeapSize() const override;
 
     // For other classes
     bool loadPfx(const DataBuffer& pfx, TextView password, LogBase& log);

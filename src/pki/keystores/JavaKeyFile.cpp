@@ -38,12 +38,17 @@ bool checkKeyedDigest(const XString& password, std::span<const uint8_t> file, si
     return ok;
 }
 
+bool readText(ByteReader& in, StringBuffer& out, LogBase& log) {
+    return readJavaText(in, out) ||
+           fail(log, in.left() < 2 ? "Failed to utf-8 length." : "Failed to copy utf-8 string.");
+}
+
 bool readCert(ByteReader& in, uint32_t version, JksCert& out, StringBuffer& type, LogBase& log) {
     LogContextExitor context(log, "readJksCert");
     ByteReader::Bytes der;
     uint32_t size = 0;
     type.clear();
-    if (version == 2 && !readJavaText(in, type)) return fail(log, "Failed to parse cert type.");
+    if (version == 2 && !readText(in, type, log)) return fail(log, "Failed to parse cert type.");
     if (!in.u32(size)) return fail(log, "Failed to parse cert size.");
     if (!in.bytes(size, der)) return fail(log, "Failed to get cert bytes.");
     out = JksCert(der);
@@ -68,8 +73,8 @@ bool writeCert(const JksCert& cert, TextView type, uint32_t version, ByteWriter&
 bool readEntryStart(ByteReader& in, JksEntry& entry, LogBase& log) {
     ByteReader name = in, bytes;
     uint64_t created = 0;
-    if (!name.prefixed16(bytes) || !readJavaText(in, entry.alias)) return fail(log, "Failed to parse alias.");
-    entry.aliasInFile.append(bytes.rest());
+    if (!readText(in, entry.alias, log)) return fail(log, "Failed to parse alias.");
+    if (name.prefixed16(bytes)) entry.aliasInFile.append(bytes.rest());
     log.LogDataSb("alias", entry.alias);
     if (!in.u64(created)) return fail(log, "Failed to parse date.");
     entry.createdMs = int64_t(created);

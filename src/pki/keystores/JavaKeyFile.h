@@ -82,6 +82,9 @@ struct JavaKeyFile {
     std::vector<JksSecretKey> secretKeys;
 
     void clearEntries();
+    size_t heapSize() const {  // about
+        return 8000 * privateKeys.size() + 3000 * trustedCerts.size() + 1000 * secretKeys.size();
+    }
     // Replaces the entries; what was read before a failure stays. The password is that of the file, which only guards
     // it against changes. Without a password that check may be left out.
     enum class DigestCheck { required, optional };

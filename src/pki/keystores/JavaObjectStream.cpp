@@ -58,9 +58,11 @@ void writeJavaText(TextView text, ByteWriter& out) {
 }
 
 bool JavaObjectStream::readHeader(ByteReader& in, LogBase& log) {
-    uint16_t start = 0, any = 0;
+    uint16_t start = 0, streamVersion = 0;
     if (!in.u16(start) || start != magic) return fail(log, "Stream magic for Java serialized object not correct.");
-    return in.u16(any) && in.expect({object});
+    if (!in.u16(streamVersion)) return false;
+    if (log.isVerbose()) log.LogDataLong("streamVersion", streamVersion);
+    return in.expect({object});
 }
 
 bool JavaObjectStream::readClass(ByteReader& in, uint16_t& numFields) {
