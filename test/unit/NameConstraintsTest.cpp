@@ -48,7 +48,15 @@ TEST_F(NameConstraintsTest, KeepAuthoritiesToTheirNames) {
     const char* address = "nameConstraints=permitted;IP:192.0.2.0/255.255.255.0,excluded;IP:2001:db8::/ffff:ffff::";
     const char* directory = "nameConstraints=permitted;dirName:dir";
     const char* uri = "nameConstraints=permitted;URI:.example.org,permitted;URI:example.org";
+    // Nobody waits until each of 1100 names was held against each of 1100 limits.
+    std::string manyLimits = "nameConstraints=DER:30821580A182157C", manyNames = "subjectAltName=DER:30820CE4";
+    for (int i = 0; i < 1100; ++i) {
+        manyLimits += "3003820161";
+        manyNames += "820162";
+    }
     const Case cases[] = {
+        {manyLimits.c_str(), "/CN=x", manyNames.c_str()},
+        {manyLimits.c_str(), "/CN=x", "subjectAltName=DNS:b"},
         {dns, "/CN=x", "subjectAltName=DNS:example.org,DNS:a.b.EXAMPLE.org,DNS:*.example.org"},
         {dns, "/CN=x", "subjectAltName=DNS:example.org,DNS:example.com"},
         {dns, "/CN=x", "subjectAltName=DNS:badexample.org"},

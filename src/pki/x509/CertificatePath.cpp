@@ -32,7 +32,9 @@ public:
         for (const auto& issuer : m_store.issuerCandidates(*path.back()->x509(), m_log)) {
             if (m_checksLeft == 0 || path.size() >= maxLength) break;
             const bool known = std::ranges::any_of(path, [&](auto& each) { return isSameKeyHolder(*each, *issuer); });
-            if (known || !allowsPath(*issuer, path) || !hasIssued(*issuer, *path.back())) continue;
+            if (known || !allowsPath(*issuer, path) || !hasIssued(*issuer, *path.back()) ||
+                !allowsNames(*issuer, path.begin(), path.end()))
+                continue;
             List next = path;
             next.push_back(issuer);
             const bool reachesRoot = extend(next);
@@ -51,14 +53,12 @@ private:
         return std::ranges::equal(a.x509()->subjectPublicKeyInfo(), b.x509()->subjectPublicKeyInfo()) &&
                sameName(a.x509()->subject(), b.x509()->subject());
     }
-    // An authority may say how many others stand below it, not counting those that it renewed itself, and for which
-    // names.
+    // An authority may say how many others stand below it, not counting those that it renewed itself.
     static bool allowsPath(const Certificate& issuer, const List& path) {
         const int allowed = issuer.x509()->pathLength();
         const auto below =
             std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
-        return (allowed < 0 || below <= allowed) && !issuer.x509()->hasUnknownCriticalExtension() &&
-               allowsNames(issuer, path.begin(), path.end());
+        return (allowed < 0 || below <= allowed) && !issuer.x509()->hasUnknownCriticalExtension();
     }
     bool hasIssued(const Certificate& issuer, const Certificate& certificate) {
         LogNull quiet;

@@ -177,8 +177,11 @@ bool NameConstraints::allowCommonName(const QuarvelX509& certificate, bool isSer
 }
 
 bool NameConstraints::allow(const QuarvelX509& certificate, bool isServer) const {
-    if (m_isDamaged) return false;
+    // Each name is held against each limit. No real authority comes near this; a forger could ask for hours.
+    constexpr size_t maxComparisons = 1 << 20;
     const DistinguishedName& subject = certificate.subject();
+    const size_t numNames = certificate.alternativeNames().size() + subject.attributes().size() + 1;
+    if (m_isDamaged || numNames > maxComparisons / (m_permitted.size() + m_excluded.size() + 1)) return false;
     const auto der = subject.der();
     if (!subject.isEmpty() &&
         !allowName({NameKind::directory, {reinterpret_cast<const char*>(der.data()), der.size()}}))
