@@ -4,7 +4,9 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Compression, JsonArray, JsonObject, StringArray, StringBuilder, Xml } = require('../..');
+const fs = require('node:fs');
+const { Cert, Compression, JsonArray, JsonObject, PrivateKey, StringArray, StringBuilder, Vedor2, Xml } = require('../..');
+const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
 const cases = {
@@ -63,6 +65,27 @@ const cases = {
     packer.EncodingMode = 'quoted-printable';
     packer.BeginDecompressStringENC('');
     for (let i = 0; i < 20000; i++) packer.MoreDecompressStringENC(blanks);
+  },
+  'a signature that brings thousands of signers and certificates': () => {
+    const cert = new Cert(), key = new PrivateKey(), vedor = new Vedor2(), text = Buffer.from('text');
+    cert.LoadPem(fs.readFileSync(certificate('server-ec.pem'), 'utf8'));
+    key.LoadPem(fs.readFileSync(certificate('server-ec.key'), 'utf8'));
+    vedor.SetSigningCert2(cert, key);
+    const message = vedor.SignBytes(text), der = cert.ExportCertDer(), at = message.indexOf(der);
+    // Behind each part many like it, with other serial numbers
+    const serial = Buffer.from(cert.SerialNumber, 'hex');
+    const many = (part, number) => [part, ...Array.from({ length: count / 2 }, (_, i) => {
+      const other = Buffer.from(part);
+      other.writeUInt32BE(number + i, other.indexOf(serial) + 2);
+      return other;
+    })];
+    const wrap = (tag, ...parts) => {
+      const body = Buffer.concat(parts), size = body.length.toString(16), bytes = Buffer.from(size.length % 2 ? `0${size}` : size, 'hex');
+      return Buffer.concat([Buffer.from([tag, 0x80 | bytes.length]), bytes, body]);
+    };
+    const certs = wrap(0xA0, ...many(der, 1)), signers = wrap(0x31, ...many(message.subarray(at + der.length + 4), count));
+    const grown = wrap(0x30, message.subarray(4, 15), wrap(0xA0, wrap(0x30, message.subarray(23, at - 4), certs, signers)));
+    assert.ok(vedor.VerifyBytes(text, grown), vedor.LastErrorText.slice(-1000));
   },
 };
 

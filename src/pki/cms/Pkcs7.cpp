@@ -154,7 +154,7 @@ bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
         log.updateLastJsonDataPrefixed(path, "issuerCN", issuer);
         log.updateLastJsonDataPrefixed(path, "serial", serial);
         if (store) store->addCertificate(certificate, log);
-        m_signed->certificates.push_back(certificate);
+        m_signed->certificates.add(certificate);
     }
     return true;
 }

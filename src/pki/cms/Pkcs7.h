@@ -17,6 +17,7 @@ struct SignerInfo {
     // The certificate is named by its issuer and serial number, or by its key identifier (base64).
     StringBuffer serialNumber, issuerCN, issuerDN;
     StringBuffer subjectKeyId;
+    std::string issuerKey;  // of the issuer's name, as a CertificateIndex has it
 
     StringBuffer digestOid, signatureOid;
     DataBuffer signature;
@@ -43,7 +44,7 @@ struct Pkcs7_SignedData {
 
     std::vector<AlgorithmIdentifier> digestAlgorithms;
     std::vector<SignerInfo> signers;
-    CertificateIndex::List certificates;  // that came with the message
+    CertificateIndex certificates;  // that came with the message
 
     // What the last check found: the certificates of those whose signature is good, and the time that each says, as
     // YYMMDDhhmmssZ or empty. After a failed check: of all who could be found.
@@ -60,6 +61,7 @@ struct IssuerAndSerialNumber {
     StringBuffer serialNumber;  // hexadecimal, an even count of digits
     StringBuffer commonName;
     StringBuffer distinguishedName;
+    std::string issuerKey;
 };
 
 // One for whom the content's key was encrypted, with his RSA key.

@@ -32,17 +32,6 @@ int pssHash(const StringBuffer& oid) { return oid.isEmpty() ? int(HashId::sha1) 
 
 bool sameBytes(std::span<const uint8_t> a, std::span<const uint8_t> b) { return std::ranges::equal(a, b); }
 
-bool isNamed(const QuarvelX509& x509, const SignerInfo& signer) {
-    StringBuffer text;
-    LogNull quiet;
-    if (!signer.subjectKeyId.isEmpty())
-        return x509.getSubjectKeyIdentifier(text, quiet) && text.equals(signer.subjectKeyId);
-    x509.getSerialNumber(text);
-    if (!text.equalsNoCase(signer.serialNumber)) return false;
-    text.weakClear();
-    return x509.issuer().toDnString(text, quiet) && text.equals(signer.issuerDN);
-}
-
 }  // namespace
 
 bool ContentDigests::isKnown(int hashId) { return findDigest(hashId); }
@@ -271,11 +260,18 @@ bool SignatureCheck::checkUnsignedAttributes(size_t index) {
 
 // Two authorities of one name give the same numbers, and a forger can give any: so those that came with the message go
 // first, and the signature tells which of them it is.
-CertificateIndex::List SignatureCheck::findCertificates(const SignerInfo& signer) {
+const CertificateIndex::List& SignatureCheck::findCertificates(const SignerInfo& signer) {
+    using Key = CertificateIndex::Key;
+    const Key kind = signer.subjectKeyId.isEmpty() ? Key::issuerAndSerial : Key::keyId;
+    const std::string value = kind == Key::keyId
+                                  ? std::string(signer.subjectKeyId.view())
+                                  : CertificateIndex::issuerAndSerialKey(signer.issuerKey, signer.serialNumber);
+    const auto [place, isNew] = m_certificates.try_emplace(char(kind) + value);
+    CertificateIndex::List& found = place->second;
+    if (!isNew) return found;
     constexpr size_t maxTries = 3;
-    CertificateIndex::List found;
-    for (const auto& each : m_data.certificates)
-        if (found.size() < maxTries && isNamed(*each->x509(), signer)) found.push_back(each);
+    m_data.certificates.find(kind, value, found);
+    if (found.size() > maxTries) found.resize(maxTries);
     auto stored = getSignerInfoCert(signer, m_store, m_log);
     const auto isSame = [&](auto& each) { return sameBytes(each->x509()->der(), stored->x509()->der()); };
     if (stored && std::ranges::none_of(found, isSame)) found.push_back(std::move(stored));

@@ -48,7 +48,7 @@ private:
         bool badTimestamp = false;
     };
     Verdict checkSigner(size_t index);
-    CertificateIndex::List findCertificates(const SignerInfo& signer);
+    const CertificateIndex::List& findCertificates(const SignerInfo& signer);
     bool isSignatureGood(const SignerInfo& signer, const _qvPublicKey& key);
     bool isRsaSignatureGood(const SignerInfo& signer, const rsa_key& key);
     Bytes signedDigest(const SignerInfo& signer, int hashId, uint8_t* buffer);
@@ -60,6 +60,7 @@ private:
     SystemCerts& m_store;
     LogBase& m_log;
     ContentDigests m_digests;
+    std::unordered_map<std::string, CertificateIndex::List> m_certificates;  // found so far, by what signers say
 };
 
 Ref<Certificate> getSignerInfoCert(const SignerInfo& signer, SystemCerts& store, LogBase& log);

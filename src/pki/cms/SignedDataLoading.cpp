@@ -66,6 +66,7 @@ bool loadSignerIdentifier(const Asn1& identifier, SignerInfo& signer, LogBase& l
     signer.serialNumber = names.serialNumber;
     signer.issuerCN = names.commonName;
     signer.issuerDN = names.distinguishedName;
+    signer.issuerKey = std::move(names.issuerKey);
     if (signer.issuerCN.isEmpty()) log.LogInfo("Warning: The IssuerCN is not present in the SignerInfo.");
     return true;
 }
@@ -158,6 +159,7 @@ bool loadIssuerAndSerial(const Asn1& identifier, IssuerAndSerialNumber& out, Log
     if (name->EncodeToDer(der, log) && issuer.loadDer(der, log)) {
         issuer.getPart("CN", out.commonName);
         issuer.toDnString(out.distinguishedName, log);
+        out.issuerKey = CertificateIndex::subjectKey(issuer);
     }
     DataBuffer::encodeHex(serial->content().data(), serial->content().size(), false, out.serialNumber);
     if (log.isVerbose()) log.LogDataSb("serialNumber1", out.serialNumber);
@@ -180,6 +182,7 @@ bool loadSignedData(Asn1& signedData, TextView jsonPath, Pkcs7_SignedData& out, 
     Asn1* signers = signedData.getAsnPart(signedData.numAsnParts() - 1);
     if (!isUniversal(signers, Asn1::Tag::set)) return fail(log, "Failed to find XML path to SignedData");
     log.LogDataLong("numSigners", signers->numAsnParts());
+    out.signers.reserve(size_t(signers->numAsnParts()));
     for (int i = 0; i < signers->numAsnParts(); ++i) {
         LogContextExitor one(log, "SignerInfo");
         SignerInfo signer;

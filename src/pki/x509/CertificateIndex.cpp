@@ -25,30 +25,17 @@ std::string CertificateIndex::emailKey(TextView address) {
     return std::string(key.view());
 }
 
-namespace {
-
-std::string serialKeyOf(const QuarvelX509& x509) {
-    StringBuffer serial;
-    x509.getSerialNumber(serial);
-    return CertificateIndex::serialKey(serial);
-}
-
-}  // namespace
-
-size_t CertificateIndex::place(const QuarvelX509& x509) const {
-    const auto [first, last] = m_places.equal_range(char(Key::serial) + serialKeyOf(x509));
-    const auto same = std::find_if(
-        first, last, [&](auto& entry) { return std::ranges::equal(m_all[entry.second]->x509()->der(), x509.der()); });
-    return same == last ? none : same->second;
-}
-
 Ref<Certificate> CertificateIndex::add(Ref<Certificate> certificate) {
     const QuarvelX509& x509 = *certificate->x509();
-    if (const size_t there = place(x509); there != none) return m_all[there];
+    const auto [there, isNew] = m_byDer.emplace(derText(x509), m_all.size());
+    if (!isNew) return m_all[there->second];
     LogNull log;
     StringBuffer text;
-    note(Key::serial, serialKeyOf(x509));
+    x509.getSerialNumber(text);
+    note(Key::serial, serialKey(text));
+    note(Key::issuerAndSerial, issuerAndSerialKey(subjectKey(x509.issuer()), text));
     note(Key::subject, subjectKey(x509.subject()));
+    text.clear();
     if (x509.getSubjectKeyIdentifier(text, log)) note(Key::keyId, std::string(text.view()));
     text.clear();
     if (x509.subject().getPart("E", text)) note(Key::email, emailKey(text));

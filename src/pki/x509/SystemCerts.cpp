@@ -82,27 +82,27 @@ Ref<Certificate> SystemCerts::keep(Ref<Certificate> found) {
 namespace {
 
 // By the issuer's whole name where it is known, else by its common name.
-bool hasIssuer(const QuarvelX509& x509, TextView issuerCN, const std::string& issuerKey) {
-    if (!issuerKey.empty()) return CertificateIndex::subjectKey(x509.issuer()) == issuerKey;
-    StringBuffer name;
-    x509.issuer().getPart("CN", name);
-    return issuerCN.empty() || name.equalsNoCase(issuerCN);
-}
-
-void keepIssuedBy(TextView issuerCN, TextView issuerDN, List& found) {
+template <class Find>
+List findIssued(TextView serial, TextView issuerCN, TextView issuerDN, Find find) {
     LogNull log;
-    StringBuffer key;
-    if (!issuerDN.empty()) dnNormalize(issuerDN, key, log);
-    const std::string issuerKey(key.view());
-    std::erase_if(found, [&](auto& each) { return !hasIssuer(*each->x509(), issuerCN, issuerKey); });
+    StringBuffer issuer;
+    if (!issuerDN.empty()) dnNormalize(issuerDN, issuer, log);
+    if (!issuer.isEmpty())
+        return find(Key::issuerAndSerial, CertificateIndex::issuerAndSerialKey(std::string(issuer.view()), serial));
+    List found = find(Key::serial, CertificateIndex::serialKey(serial));
+    std::erase_if(found, [&](auto& each) {
+        StringBuffer name;
+        each->x509()->issuer().getPart("CN", name);
+        return !issuerCN.empty() && !name.equalsNoCase(issuerCN);
+    });
+    return found;
 }
 
 }  // namespace
 
 Ref<Certificate> SystemCerts::findX509(TextView serial, TextView issuerCN, TextView issuerDN, LogBase& log) {
-    List found = findAll(Key::serial, CertificateIndex::serialKey(serial), log);
-    keepIssuedBy(issuerCN, issuerDN, found);
-    return keep(firstValid(found));
+    return keep(firstValid(findIssued(serial, issuerCN, issuerDN,
+                                      [&](Key key, const std::string& value) { return findAll(key, value, log); })));
 }
 
 Ref<Certificate> SystemCerts::findBySubjectKeyId(TextView base64, LogBase& log) {
@@ -145,8 +145,8 @@ bool takeFirstKey(const List& found, SystemCerts::FoundKey& out, LogBase& log) {
 }  // namespace
 
 bool SystemCerts::findPrivateKey(TextView serial, TextView issuerCN, TextView issuerDN, FoundKey& out, LogBase& log) {
-    List found = findOwn(Key::serial, CertificateIndex::serialKey(serial));
-    keepIssuedBy(issuerCN, issuerDN, found);
+    const List found =
+        findIssued(serial, issuerCN, issuerDN, [&](Key key, const std::string& value) { return findOwn(key, value); });
     return takeFirstKey(found, out, log);
 }
 
