@@ -1,8 +1,10 @@
 #include "platform/NetworkSocket.h"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -178,6 +180,11 @@ bool Socket::sendTo(const NetworkAddress& address, const void* bytes, size_t siz
 }
 
 bool Socket::shutdownSending() { return succeeded(::shutdown(m_number, SHUT_WR)); }
+
+bool Socket::hasDelivered() const {
+    int waiting = 0;
+    return ::ioctl(m_number, SIOCOUTQ, &waiting) != 0 || waiting == 0;
+}
 
 void Socket::shutdown() { ::shutdown(m_number, SHUT_RDWR); }
 

@@ -63,6 +63,8 @@ public:
     bool sendTo(const NetworkAddress& address, const void* bytes, size_t size);
 
     bool shutdownSending();
+    // Whether the peer's system has all that was sent.
+    bool hasDelivered() const;
     // Wakes everybody who waits on it.
     void shutdown();
     // Ends the connection without a farewell: the peer sees a reset.

@@ -167,6 +167,23 @@ test('every form of sending reaches the peer as it should', async (t) => {
   assert.equal(socket.SendFailReason, 2);
 });
 
+test('Close loses nothing that was sent, though another thread receives', async (t) => {
+  const { port, said } = await serve(t, () => net.createServer((socket) => {
+    let size = 0;
+    const timer = setInterval(() => socket.write('x'), 1);
+    socket.on('data', (bytes) => (size += bytes.length)).on('error', () => {});
+    socket.on('close', () => (clearInterval(timer), tell(size)));
+    socket.pause();
+    setTimeout(() => socket.resume(), 100);
+  }));
+  const socket = connected(port);
+  const receiving = run(socket.ReceiveToCRLFAsync());
+  ok(socket, socket.SendBytes(Buffer.alloc(3_000_000)));
+  assert.ok(socket.Close(5000));
+  assert.deepEqual(await said(1), [3_000_000]);
+  assert.equal((await receiving).GetResultString(), null);
+});
+
 test('a failure says what went wrong', async (t) => {
   const { port } = await startPeer(t);
   const refused = new Socket();

@@ -267,8 +267,7 @@ bool QuarvelSocket::terminateConnection(bool quick, uint32_t waitMs, const Socke
     bool clean = true;
     if (!quick && !listening) {
         if (m_finSent || socket->shutdownSending()) {
-            // Who receives on another thread sees the end there, and is not to wait for it.
-            clean = !m_receiving && waitForPeerClose(socket, waitMs, io, log);
+            clean = waitForPeerClose(socket, waitMs, io, log);
         } else {
             clean = false;
             log.LogError("error on socket shutdown.");
@@ -284,10 +283,18 @@ bool QuarvelSocket::terminateConnection(bool quick, uint32_t waitMs, const Socke
     return clean;
 }
 
+// Closed before the peer has read all, a connection may lose the end of what was sent.
 bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, const SocketParams& io, LogBase& log) {
     if (waitMs == 0 || waitMs >= 30000) waitMs = 30000;
     const uint64_t start = platform::tickCount64();
     uint8_t dropped[16384];
+    // Who receives on another thread reads until the end, but is not to wait long for it.
+    constexpr uint32_t receiverMs = 500;
+    for (uint64_t idleSince = start; m_receiving; platform::sleepMs(1)) {
+        const uint64_t now = platform::tickCount64();
+        if (!socket->hasDelivered()) idleSince = now;
+        if (now - start >= waitMs || now - idleSince >= receiverMs || io.queryAbort(log)) return false;
+    }
     for (;;) {
         const ptrdiff_t count = socket->receive(dropped, sizeof dropped);
         if (count == 0) {
