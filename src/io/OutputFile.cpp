@@ -1,10 +1,18 @@
 #include "io/OutputFile.h"
 
 #include "io/FileSys.h"
+#include "platform/Error.h"
 
 namespace quarvel {
 
 namespace {
+
+// Whether somebody has the file for himself.
+bool isTaken(const std::string& name) {
+    platform::File file;
+    return !file.open(platform::Path::exactly(name), {.read = true}) &&
+           platform::lastError() == platform::sharingViolation;
+}
 
 // A file that is there gives way to a new one, so that nobody who has it open sees it change, and two who write the
 // same name don't write into one file. What is no file (a device, a FIFO) is opened as it is.
@@ -15,22 +23,22 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusiv
     bool exists = !name.empty() && platform::getStatus(platform::Path::exactly(name), old);
     if (exists && old.isLink() && followLink && platform::resolveLinks(platform::Path::exactly(name), name))
         exists = platform::getStatus(platform::Path::exactly(name), old);
-    if (!exists || !(old.isRegular() || old.isLink()))
-        return FileSys::openInto(file, name, {.write = true, .creation = platform::Creation::makeOrEmpty}, reason, log);
+    const bool isFile = exists && old.isRegular();
+    platform::OpenMode mode{.write = true, .creation = platform::Creation::makeOrEmpty, .exclusive = exclusive};
+    if (!exists || !(isFile || old.isLink()) || (isFile && isTaken(name)))
+        return FileSys::openInto(file, name, mode, reason, log);
 
-    const platform::OpenMode anew{.write = true, .creation = platform::Creation::makeNew, .exclusive = exclusive};
     if (platform::removeFile(platform::Path::exactly(name))) {
-        if (!FileSys::openInto(file, name, anew, reason, log)) return false;
-        if (!old.isRegular()) return true;
+        mode.creation = platform::Creation::makeNew;
+        if (isFile) mode.permissions = old.mode & 0777;  // from the start, for those who may not read it
+        if (!FileSys::openInto(file, name, mode, reason, log)) return false;
+        if (!isFile) return true;
         file.file().setOwner(old.owner, old.group);  // as the administrator; others keep what they make
         file.file().setPermissions(old.mode & 0777);
         return true;
     }
     // A file may be open to those who may change nothing in its directory.
-    if (old.isRegular() && followLink)
-        return FileSys::openInto(file, name,
-                                 {.write = true, .creation = platform::Creation::makeOrEmpty, .exclusive = exclusive},
-                                 reason, log);
+    if (isFile && followLink) return FileSys::openInto(file, name, mode, reason, log);
     log.LogLastWindowsError();
     log.LogData("filePath", path);
     reason = FileSys::accessDenied;
@@ -42,7 +50,7 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusiv
 std::unique_ptr<OutputFile> OutputFile::createFileUtf8(TextView path, LogBase& log) {
     QuarvelHandle file;
     int reason;
-    if (!makeAnew(file, path, true, true, reason, log)) return nullptr;
+    if (!makeAnew(file, path, true, false, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 

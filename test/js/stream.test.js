@@ -4,7 +4,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { after, test } = require('node:test');
-const { BinData, Stream, StringBuilder } = require('../..');
+const { BinData, FileAccess, Stream, StringBuilder } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'stream-'));
 after(() => fs.rmSync(folder, { recursive: true }));
@@ -87,6 +87,21 @@ test('text comes and goes in its charset, in whole characters', () => {
   const marked = stream({ StringBom: true });
   assert.ok(marked.SetSourceString('Ab', 'utf-16le'));
   assert.equal(marked.ReadBytesENC('hex'), 'FFFE41006200');
+});
+
+test('a sink file can be read while it grows, and leaves a file alone that somebody has locked', () => {
+  for (const round of [1, 2]) {
+    const writer = stream({ SinkFile: file('grows') });
+    assert.ok(writer.WriteString('so far'));
+    assert.equal(new FileAccess().ReadEntireTextFile(writer.SinkFile, 'utf-8'), 'so far', `round ${round}`);
+  }
+  const owner = Object.assign(new FileAccess(), { LockFileOnOpen: true });
+  assert.ok(owner.OpenForReadWrite(file('locked', 'old')));
+  const writer = stream({ SinkFile: file('locked') });
+  assert.deepEqual([writer.WriteString('new'), writer.WriteFailReason], [false, 4]);
+  assert.ok(owner.FileWrite(Buffer.from('OLD')));
+  owner.FileClose();
+  assert.equal(fs.readFileSync(file('locked'), 'latin1'), 'OLD');
 });
 
 test('linked streams carry a run to its reader', async () => {
