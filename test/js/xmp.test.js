@@ -100,6 +100,14 @@ test('Xmp edits simple properties, arrays and structures', () => {
   assert.equal(xmp.GetSimpleStr(other, 'dc:format'), 'g');
   assert.ok(xmp.RemoveSimple(other, 'dc:format'));
   assert.equal(xmp.GetSimpleStr(other, 'dc:format'), null);
+
+  // So may the fields of a structure, which has no others then; and prefixes may be declared further up.
+  other.LoadXml('<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="r" xmlns:a="a" xmlns:s="s"><rdf:Description rdf:about="" a:note="n"><a:from s:id="1" s:of="2"/></rdf:Description></rdf:RDF></x:xmpmeta>');
+  assert.deepEqual([xmp.GetStructValue(other, 'a:from', 's:id'), xmp.GetStructPropNames(other, 'a:from').Count], ['1', 2]);
+  assert.ok(xmp.AddStructProp(other, 'a:from', 's:id', '3') && xmp.AddStructProp(other, 'a:from', 's:new', '4') && xmp.RemoveStructProp(other, 'a:from', 's:of'));
+  assert.ok(xmp.AddArray(other, 'bag', 'a:note', list('m')));
+  other.EmitCompact = true;
+  assert.match(other.GetXml(), /<rdf:Description rdf:about=""><a:from s:id="3" s:new="4"\/><a:note><rdf:Bag><rdf:li>m<\/rdf:li><\/rdf:Bag><\/a:note><\/rdf:Description><\/rdf:RDF>/);
 });
 
 test('Xmp rewrites, adds and removes the packets of a JPEG, and nothing else', () => {

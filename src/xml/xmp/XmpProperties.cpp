@@ -72,12 +72,24 @@ static std::string declarationFor(TextView name) {
     return "xmlns:" + std::string(text.substr(0, text.find(':')));
 }
 
+// The properties of a description, or the fields of a structure, that are written as its attributes.
+static std::vector<std::string> propertyAttributes(const TreeNode& element) {
+    std::vector<std::string> names;
+    StringBuffer name;
+    for (int i = 0; i < element.getNumAttributes(); ++i) {
+        element.getAttributeNameAt(i, name);
+        if (!name.beginsWith("xmlns") && !name.beginsWith("xml:") && !name.beginsWith("rdf:"))
+            names.emplace_back(name.view());
+    }
+    return names;
+}
+
 TreeNode* XmpProperties::none(TextView message) {
     m_log.LogError(message);
     return nullptr;
 }
 
-// The description that declares the prefix of a property's name.
+// The description that has a property, or else one that declares the prefix of its name.
 TreeNode* XmpProperties::findDescrip(TextView name, LogBase& log) {
     LogContextExitor context(log, "findDescrip");
     auto none = [&](TextView message) { return (log.LogError(message), nullptr); };
@@ -85,6 +97,9 @@ TreeNode* XmpProperties::findDescrip(TextView name, LogBase& log) {
     if (!rdf) return none("Did not find rdf:RDF");
     TreeNode* description = rdf->getFirstChild();
     if (!description) return none("Did not find rdf:Description");
+    // Some writers declare all prefixes further up.
+    for (TreeNode* at = description; at; at = at->getNextSibling())
+        if (at->hasAttribute(name) || at->getChildWithTag(name)) return at;
     std::string declaration = declarationFor(name);
     if (log.isVerbose()) log.LogData("checkingForAttribute", declaration);
     for (; description; description = description->getNextSibling()) {
@@ -143,22 +158,12 @@ bool XmpProperties::getSimple(TextView name, StringBuffer& out) {
     return description->getAttributeValue(name, out) || fail(m_log, "No prop name or attribute exists.");
 }
 
-// Whether a description has properties written as its attributes.
-static bool hasPropertyAttributes(const TreeNode& description) {
-    StringBuffer name;
-    for (int i = 0; i < description.getNumAttributes(); ++i) {
-        description.getAttributeNameAt(i, name);
-        if (!name.beginsWith("xmlns") && !name.beginsWith("xml:") && !name.beginsWith("rdf:")) return true;
-    }
-    return false;
-}
-
 bool XmpProperties::remove(TextView name) {
     TreeNode* description = findOrAddDescrip(name);
     if (!description) return false;
     if (TreeNode* property = description->getChildWithTag(name)) {
         property->removeFromParent();
-        if (!description->getFirstChild() && !hasPropertyAttributes(*description)) description->removeFromParent();
+        if (!description->getFirstChild() && propertyAttributes(*description).empty()) description->removeFromParent();
     } else {
         description->removeAttribute(name);
     }
@@ -173,6 +178,7 @@ bool XmpProperties::addArray(TextView arrayType, TextView name, const std::vecto
     TextView tag = equalIgnoringCase(type, "bag") ? "rdf:Bag" : equalIgnoringCase(type, "seq") ? "rdf:Seq" : "rdf:Alt";
     TreeNode* description = findOrAddDescrip(name);
     if (!description) return false;
+    description->removeAttribute(name);
     if (TreeNode* old = description->getChildWithTag(name)) old->removeFromParent();
     TreeNode* array = TreeNode::newElement(*TreeNode::newElement(*description, name), tag);
     for (const std::string& value : values) TreeNode::newChild(*array, "rdf:li", value);
@@ -236,33 +242,47 @@ bool XmpProperties::addField(TextView structName, TextView name, TextView value,
     }
     TreeNode& fields = fieldsOf(*structure);
     declarePrefix(fields, name);
-    if (TreeNode* field = fields.getChildWithTag(name))
+    if (TreeNode* field = fields.getChildWithTag(name)) {
         field->setContent(value);
-    else
-        TreeNode::newChild(fields, name, value);
+        return true;
+    }
+    // An element with fields as attributes may have no others: readers would refuse the packet.
+    const bool isPlain = !fields.tagEquals("rdf:Description") && !fields.hasAttribute("rdf:parseType");
+    if (fields.hasAttribute(name) || (isPlain && !propertyAttributes(fields).empty())) {
+        fields.updateAttribute(name, value);
+        return true;
+    }
+    if (isPlain && !fields.getFirstChild()) fields.addAttribute("rdf:parseType", "Resource");
+    TreeNode::newChild(fields, name, value);
     return true;
 }
 
 bool XmpProperties::getFieldNames(TextView structName, std::vector<std::string>& names) {
     TreeNode* fields = findStruct(structName, "struct does not exist.");
-    for (TreeNode* field = fields ? fields->getFirstChild() : nullptr; field; field = field->getNextSibling())
+    if (!fields) return false;
+    names = propertyAttributes(*fields);
+    for (TreeNode* field = fields->getFirstChild(); field; field = field->getNextSibling())
         names.emplace_back(field->getTag());
-    return fields != nullptr;
+    return true;
 }
 
 bool XmpProperties::getField(TextView structName, TextView name, StringBuffer& out) {
     TreeNode* fields = findStruct(structName, "Struct does not exist.");
     if (!fields) return false;
-    TreeNode* field = fields->getChildWithTag(name);
-    if (!field) return fail(m_log, "Failed to get child content");
-    field->copyDecodedContent(out);
-    return true;
+    if (TreeNode* field = fields->getChildWithTag(name)) {
+        field->copyDecodedContent(out);
+        return true;
+    }
+    return fields->getAttributeValue(name, out) || fail(m_log, "Failed to get child content");
 }
 
 bool XmpProperties::removeField(TextView structName, TextView name) {
     TreeNode* fields = findStruct(structName, "struct not found.");
     if (!fields) return false;
-    if (TreeNode* field = fields->getChildWithTag(name)) field->removeFromParent();
+    if (TreeNode* field = fields->getChildWithTag(name))
+        field->removeFromParent();
+    else
+        fields->removeAttribute(name);
     return true;
 }
 
