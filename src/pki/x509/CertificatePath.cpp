@@ -121,7 +121,10 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         if (expired == ExpiredLinks::refused && x509.isExpired(log))
             return refuse(*chain[i], "The certificate is expired, or not valid yet.");
         const bool isLast = i + 1 == chain.size();
-        if (isLast && !x509.isIssuerSelf()) break;
+        if (isLast && !x509.isIssuerSelf()) {
+            log.LogInfo("The chain does not reach a root, so the signature of its last certificate is not checked.");
+            break;
+        }
         const QuarvelX509& issuer = isLast ? x509 : *chain[i + 1]->x509();
         if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isIssuerSelf())))
             return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
