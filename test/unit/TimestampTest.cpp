@@ -3,6 +3,7 @@
 #include "pki/cms/Timestamps.h"
 
 #include "OpensslTsa.h"
+#include "pki/cms/AsnParts.h"
 
 using namespace quarvel;
 
@@ -66,9 +67,22 @@ TEST_F(Timestamp, IsAskedForAndBelievedWhenTheAuthoritySigned) {
     ASSERT_TRUE(authority->answer("reply", "", reply));
     EXPECT_EQ(verify(reply), 0);
     EXPECT_EQ(verify(reply, "tsa"), 0);
-    EXPECT_EQ(verify(reply, "ca"), 0);
     EXPECT_EQ(verify(reply, "stranger"), -2);
-    write("token", token.text());
+    EXPECT_EQ(verify(reply, "ca"), 0);
+
+    // Somebody else who has a certificate from the same authority
+    issue("eve", "-newkey rsa:2048", "", "ca");
+    Pkcs7 message;
+    ASSERT_TRUE(message.loadPkcs7Der(token, Pkcs7::signedDataType, nullptr, log));
+    write("info", message.signedData()->content.text());
+    ASSERT_TRUE(
+        succeeds("cms -sign -binary -nodetach -in info -econtent_type 1.2.840.113549.1.9.16.1.4 "
+                 "-signer eve.pem -inkey eve.key -outform DER -out token"));
+    DataBuffer hers;
+    sequenceOf(sequenceOf(Asn1::newInteger(0)), DecodeToAsn(bytes("token").bytes(), nullptr, log))
+        ->EncodeToDer(hers, log);
+    EXPECT_EQ(verify(hers, "eve"), 0);
+    EXPECT_EQ(verify(hers, "ca"), -2);
 
     DataBuffer forged(reply);
     forged.getData()[reply.getSize() - 9] ^= 1;

@@ -19,6 +19,7 @@ namespace quarvel {
 namespace {
 
 constexpr const char* timestampTokenOid = "1.2.840.113549.1.9.16.2.14";
+constexpr const char* timeStampingOid = "1.3.6.1.5.5.7.3.8";  // what a certificate may be for
 
 struct TimestampStatus {
     enum : int { granted = 0, grantedWithMods = 1, unreadable = -1, badSignature = -2 };
@@ -81,14 +82,18 @@ int readStatus(DerReader info, LogBase& log) {
     return status;
 }
 
+// The authority itself, or somebody with a certificate from it for this very purpose: it also issues those of others.
 bool isVouchedFor(const Ref<Certificate>& signer, const Certificate& authority, SystemCerts& store, LogBase& log) {
     const auto isAuthority = [&](const Certificate& certificate) {
         return std::ranges::equal(certificate.x509()->der(), authority.x509()->der());
     };
+    if (!signer || isAuthority(*signer)) return bool(signer);
     ExtPtrArrayRc<Certificate> chain;
     bool reachesRoot = false;
-    if (!signer || !store.buildCertChain(signer, true, chain, reachesRoot, log)) return false;
-    for (int i = 0; i < chain.getSize(); ++i)
+    if (!signer->x509()->hasExtendedKeyUsage(timeStampingOid) ||
+        !store.buildCertChain(signer, true, chain, reachesRoot, log))
+        return false;
+    for (int i = 1; i < chain.getSize(); ++i)
         if (isAuthority(*chain.elementAt(i))) return true;
     return false;
 }
