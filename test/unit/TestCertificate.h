@@ -18,9 +18,10 @@ struct TestCertificate {
     int pathLength = -1;
     int firstDay = -1, lastDay = 30;  // from today
     int version = 3;
-    std::string dnsNames = {};                      // with commas between
+    std::string dnsNames = {};                           // with commas between
     std::string subjectKeyId = {}, authorityKeyId = {};  // in hexadecimal
     uint32_t serial = 1;
+    std::string purpose = {};  // the one that it is meant for
 
     quarvel::DataBuffer der() const;
 };
@@ -77,6 +78,7 @@ inline Node extensions(const TestCertificate& plan) {
         if (plan.pathLength >= 0) constraints->appendPart(Asn1::newInteger(uint32_t(plan.pathLength)));
         list->appendPart(extension("2.5.29.19", std::move(constraints)));
     }
+    if (!plan.purpose.empty()) list->appendPart(extension("2.5.29.37", sequence(Asn1::newOid(TextView(plan.purpose)))));
     DataBuffer id;
     if (!plan.subjectKeyId.empty() && StringBuffer::hexDecodeToDb(plan.subjectKeyId, id))
         list->appendPart(extension("2.5.29.14", Asn1::newOctetString(id.bytes())));

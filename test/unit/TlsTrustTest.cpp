@@ -25,6 +25,8 @@ const TestCertificate leaf{.issuer = "CN=middle", .signer = "middle"};
 const TestCertificate strangeRoot{
     .subject = "CN=strange", .key = "strange", .issuer = "CN=strange", .signer = "strange", .isCa = true};
 
+constexpr const char *forServers = "1.3.6.1.5.5.7.3.1", *forClients = "1.3.6.1.5.5.7.3.2";
+
 struct Case {
     const char* name;
     std::vector<TestCertificate> received;
@@ -69,6 +71,12 @@ TEST(TlsTrust, FollowsOnePathToATrustedRoot) {
           {.subject = "CN=middle", .key = "middle", .issuer = "CN=top", .signer = "top", .isCa = true},
           {.subject = "CN=top", .key = "top", .isCa = true, .pathLength = 0}},
          "so long a chain"},
+        {"for servers", {{.purpose = forServers}}, nullptr},
+        {"for everything", {{.purpose = "2.5.29.37.0"}}, nullptr},
+        {"for clients", {{.purpose = forClients}}, "meant for other purposes"},
+        {"from an authority for mail",
+         {leaf, {.subject = "CN=middle", .key = "middle", .isCa = true, .purpose = "1.3.6.1.5.5.7.3.4"}},
+         "meant for other purposes"},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
@@ -115,6 +123,8 @@ TEST(TlsTrust, AClientsRootHasAnAcceptableName) {
     EXPECT_TRUE(passes({}, {leaf, middle}));
     EXPECT_TRUE(passes({}, {}));
     EXPECT_FALSE(passes({"CN=root"}, {}));
+    EXPECT_TRUE(passes({}, {{.purpose = forClients}}));
+    EXPECT_FALSE(passes({}, {{.purpose = forServers}}));
 }
 
 }  // namespace

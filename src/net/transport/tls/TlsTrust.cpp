@@ -19,6 +19,12 @@ void logSubject(TextView tag, const QuarvelX509& certificate, LogBase& log) {
 
 bool isSame(const QuarvelX509& a, const QuarvelX509& b) { return std::ranges::equal(a.der(), b.der()); }
 
+// Many authorities also certify signers of mail, or clients, without a look at hosts: such a certificate says so.
+bool isMeantFor(const QuarvelX509& certificate, bool isServer) {
+    return !certificate.extension("2.5.29.37").data() || certificate.hasExtendedKeyUsage("2.5.29.37.0") ||
+           certificate.hasExtendedKeyUsage(isServer ? "1.3.6.1.5.5.7.3.1" : "1.3.6.1.5.5.7.3.2");
+}
+
 // Looks for a way from a certificate to a trusted root. There may be several, since authorities renew and cross-sign
 // their certificates, and servers send what they like.
 class TrustPath {
@@ -85,6 +91,8 @@ private:
             std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
         if (issuer.pathLength() >= 0 && below > issuer.pathLength())
             return obstacle("The certificate authority may not have issued so long a chain.", issuer);
+        if (!isTrusted(issuer) && !isMeantFor(issuer, m_isServer))
+            return obstacle("The issuer's certificate is meant for other purposes.", issuer);
         if (issuer.hasUnknownCriticalExtension())
             return obstacle("The issuer's certificate has a critical extension that is not known here.", issuer);
         if (!allowsNames(path, issuer))
@@ -133,6 +141,10 @@ bool validateCerts(TlsCertificateList& certificates, const std::vector<StringBuf
     if (own.hasUnknownCriticalExtension()) {
         logSubject("certificate", own, log);
         return fail(log, "The certificate has a critical extension that is not known here.");
+    }
+    if (!isMeantFor(own, !acceptableCaNames)) {
+        logSubject("certificate", own, log);
+        return fail(log, "The certificate is meant for other purposes.");
     }
     if (std::ranges::count_if(certificates, [](auto& each) { return each->isIssuerSelf(); }) > 1)
         return fail(log, "Found multiple self-signed certificates, rejecting..");
