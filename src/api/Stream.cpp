@@ -4,6 +4,7 @@
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
 #include "text/Encode.h"
+#include "text/EncodingConvert.h"
 
 namespace quarvel {
 
@@ -83,8 +84,9 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
     DataBuffer bytes;
     _qvCharset chosen;
     chosen.setByName(charset);
-    const bool converted =
-        m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes);
+    const bool converted = !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
+                           (m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes)
+                                        : text.getConvertedCharset(chosen, bytes));
     if (converted) return setWholeSource(bytes);
     frame.log().LogError("Failed to convert to StringCharset");
     frame.log().LogDataX("charset", charset);
@@ -161,7 +163,8 @@ bool ClsStream::writeText(const XString& text, const _qvIoParams& io, LogBase& l
     const int codePage = this->codePage();
     if (!bom && codePage == codepage::utf8) return appWrite(text.getUtf8(), text.getSizeUtf8(), io, log);
     DataBuffer bytes;
-    if (bom ? text.getConvertedWithPreamble(codePage, bytes) : text.getConverted(codePage, bytes))
+    if (!EncodingConvert::needsLookAlikes(codePage, text) &&
+        (bom ? text.getConvertedWithPreamble(codePage, bytes) : text.getConverted(codePage, bytes)))
         return appWrite(bytes.getData(), bytes.getSize(), io, log);
     log.LogError("Failed to convert to StringCharset");
     XString charset;

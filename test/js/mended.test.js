@@ -174,7 +174,10 @@ test('charsets: marks inside a long file, pages that call themselves utf-16, loo
     ['5\u00A0¥', 'shift_jis', true],
   ]) {
     text.SetString(content);
-    assert.equal(text.WriteFile(at('saved'), name, false), saved, `${content} in ${name}`);
+    const stream = Object.assign(new Stream(), { SinkFile: at('streamed'), StringCharset: name });
+    const xml = Object.assign(new Xml(), { Content: content, Encoding: name });
+    const all = [text.WriteFile(at('saved'), name, false), stream.WriteString(content), xml.SaveXml(at('saved'))];
+    assert.deepEqual(all, [saved, saved, saved], `${content} in ${name}`);
   }
 });
 

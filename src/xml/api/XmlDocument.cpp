@@ -3,6 +3,7 @@
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "xml/api/XmlWork.h"
+#include "text/CharsetNames.h"
 #include "text/EncodingConvert.h"
 
 namespace quarvel {
@@ -111,7 +112,9 @@ bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
                                                                text.getSize(), converted, log)
                          : converter.convertToCharsetSb(codepage::utf8, charset, text.getString(), text.getSize(),
                                                         converted, log);
-        if (whole && !converter.hadErrors()) return out.appendDb(converted);
+        if (whole && !converter.hadErrors() &&
+            !EncodingConvert::needsLookAlikes(charsetNameToCodePageStr(charset), text))
+            return out.appendDb(converted);
         log.LogError("The document has characters that its encoding cannot hold.");
         log.LogDataSb("encoding", charset);
         return false;
