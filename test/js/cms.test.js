@@ -203,7 +203,7 @@ test('a signature gets a time stamp, which is checked with it', async (t) => {
   const tsa = { key: file('tsa.key'), cert: file('tsa.pem'), config: file('tsa.cnf'), folder };
   assert.ok(openssl(['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping', '-keyout', tsa.key, '-out', tsa.cert]).ok);
   fs.writeFileSync(tsa.config, `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${tsa.cert}\nsigner_key=${tsa.key}
-signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\n`);
+signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\ncerts=${certificate('stranger.pem')}\n`);
   const { port, said } = await serve(t, (tsa) => http.createServer((request, response) => {
     const chunks = [];
     request.on('data', (chunk) => chunks.push(chunk)).on('end', () => {
@@ -226,6 +226,10 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   one.SetTsaHttpObj(web);
   assert.ok(one.SignBytes(content).length, one.LastErrorText);
   assert.equal(web.LastStatus, 200);
+  // An authority that came with the reply vouches for no server.
+  const unknown = { key: fs.readFileSync(certificate('unknown.key'), 'utf8'), cert: fs.readFileSync(certificate('unknown.pem'), 'utf8') };
+  const server = await serve(t, (keys) => https.createServer(keys, (request, response) => response.end('x')), unknown);
+  assert.equal(web.QuickGetStr(`https://localhost:${server.port}/`), null);
 
   const checker = Object.assign(new Vedor2(), { CmsOptions: '{"ValidateTimestampTokens": true}' });
   assert.ok(checker.VerifyBytes(content, signature), checker.LastErrorText);

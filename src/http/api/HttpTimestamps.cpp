@@ -26,7 +26,11 @@ public:
         sending.measure("POST", request.der.getSize());
         return sending.upload("POST", body, reply, result);
     }
-    Ref<SystemCerts> certificates() override { return m_http->getSystemCerts(); }
+    // A copy: what comes with a reply must not vouch for servers.
+    Ref<SystemCerts> certificates() override {
+        LogNull log;
+        return m_http->copyOfStore(log);
+    }
 
 private:
     const Ref<ClsHttp> m_http;

@@ -18,7 +18,7 @@ public:
     };
     // The reply replaces the output. False, with the reason in the log, when there is none.
     virtual bool post(const Request& request, DataBuffer& reply, const _qvIoParams& io, LogBase& log) = 0;
-    // Those that check the reply's signature.
+    // Those that check the reply's signature. Certificates that come with the reply are added.
     virtual Ref<SystemCerts> certificates() = 0;
 };
 
