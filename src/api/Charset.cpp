@@ -227,8 +227,10 @@ bool ClsCharset::ConvertToUnicode(const DataBuffer& bytes, XString& out) {
 bool ClsCharset::conforms(const XString& charset, const DataBuffer& bytes, LogBase& log) {
     EncodingConvert convert;
     setupConverter(convert);
-    DataBuffer utf16;
-    return convert.convertFromCharsetName(charset, codepage::utf16, bytes.getData(), bytes.getSize(), utf16, log) &&
+    DataBuffer converted;
+    // To its own charset a text would only be copied.
+    const int to = charsetNameToCodePageStr(charset) == codepage::utf16 ? codepage::utf8 : codepage::utf16;
+    return convert.convertFromCharsetName(charset, to, bytes.getData(), bytes.getSize(), converted, log) &&
            !convert.hadErrors();
 }
 

@@ -190,11 +190,17 @@ bool ClsStringArray::Pop(XString& out) {
 bool ClsStringArray::Remove(const XString& text) {
     CritSecExitor lock(*this);
     if (!isHeld(text)) return true;
-    for (int i = 0; i < m_strings.getSize() && m_held.has(text); ++i)
-        if (m_strings.sbAt(i)->equals(text)) {
-            m_strings.removeAt(i--);
-            m_held.drop(text);
-        }
+    m_held.drop(text);
+    const bool isOne = !m_held.has(text);
+    m_held.removeKey(text);
+    int kept = 0;
+    for (int i = 0; i < m_strings.getSize(); ++i) {
+        if (!m_strings.sbAt(i)->equals(text))
+            m_strings.swap(kept++, i);
+        else if (isOne)
+            return m_strings.removeAt(i) != nullptr;
+    }
+    while (m_strings.getSize() > kept) m_strings.popLast();
     return true;
 }
 

@@ -55,6 +55,16 @@ std::pair<size_t, size_t> ClsStringBuilder::rangeOf(int start, int count) const 
     return {from, m_places.offsetOf(text, before + size_t(count))};
 }
 
+void ClsStringBuilder::cut(size_t from, size_t to) {
+    m_lastField = {};
+    m_places.removing(m_content.view(), from, to);
+    m_content.getUtf8SbRw().removeChunk(from, to - from);
+}
+
+size_t ClsStringBuilder::placeOf(const XString& marker) const {
+    return marker.isEmpty() ? npos : m_content.view().find(marker.view());
+}
+
 bool ClsStringBuilder::Append(const XString& value) {
     CritSecExitor lock(*this);
     return editEnd().appendX(value);
@@ -194,7 +204,9 @@ bool ClsStringBuilder::GetAsString(XString& out) const {
 
 void ClsStringBuilder::GetBefore(const XString& marker, bool remove, XString& out) {
     CritSecExitor lock(*this);
-    edit().getUtf8SbRw().popBeforeSubstr(marker, remove, out.getUtf8SbRw());
+    const size_t at = placeOf(marker);
+    out.getUtf8SbRw().append(m_content.view().substr(0, at));
+    if (remove) cut(0, at == npos ? m_content.getSizeUtf8() : at + marker.getSizeUtf8());
 }
 
 bool ClsStringBuilder::GetBetween(const XString& beginMark, const XString& endMark, XString& out) const {
@@ -223,7 +235,7 @@ void ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XStri
     MethodFrame frame(*this, "GetRange", MethodFrame::brief);
     const auto [from, to] = rangeOf(startIndex, numChars);
     out.getUtf8SbRw().append(m_content.view().substr(from, to - from));
-    if (remove) edit(from).getUtf8SbRw().removeChunk(from, to - from);
+    if (remove) cut(from, to);
 }
 
 void ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
@@ -283,13 +295,15 @@ bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
 
 bool ClsStringBuilder::RemoveBefore(const XString& marker) {
     CritSecExitor lock(*this);
-    return edit().getUtf8SbRw().removeThroughSubstr(marker, true);
+    const size_t at = placeOf(marker);
+    if (at != npos) cut(0, at + marker.getSizeUtf8());
+    return at != npos;
 }
 
 bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
     MethodFrame frame(*this, "RemoveCharsAt", MethodFrame::brief);
     const auto [from, to] = rangeOf(startIndex, numChars);
-    edit(from).getUtf8SbRw().removeChunk(from, to - from);
+    cut(from, to);
     return true;
 }
 

@@ -103,6 +103,8 @@ private:
         return m_content;
     }
     XString& editEnd() { return edit(m_content.getSizeUtf8()); }
+    void cut(size_t from, size_t to);
+    size_t placeOf(const XString& marker) const;
     std::pair<size_t, size_t> rangeOf(int start, int count) const;
 
     XString m_content;

@@ -262,9 +262,14 @@ bool XString::beginsWithUtf8(TextView text, bool noCase) const {
 bool XString::endsWithUtf8(TextView text, bool noCase) const {
     if (text.isNone()) return false;
     if (!noCase) return m_utf8.endsWith(text);
-    size_t characters = countUtf16Units(text), all = getNumChars();
-    return characters <= all &&
-           equalIgnoringUnicodeCase(view().substr(utf8OffsetOfUnit(view(), all - characters)), text);
+    size_t from = view().size();
+    for (size_t left = countUtf16Units(text); left > 0; --left) {
+        if (from == 0) return false;
+        do --from;
+        while (from > 0 && (uint8_t(view()[from]) & 0xC0) == 0x80);
+        if (uint8_t(view()[from]) >= 0xF0 && left > 1) --left;  // two units
+    }
+    return equalIgnoringUnicodeCase(view().substr(from), text);
 }
 
 bool XString::containsSubstringNoCaseUtf8(TextView text) const {

@@ -53,7 +53,13 @@ void _qvGrid::setDelimiter(uint8_t delimiter) {
 
 void _qvGrid::chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage,
                               LogBase& log) {
-    bool comma = line.countCharOccurrences(',') > line.countCharOccurrences(';');
+    size_t commas = line.countFields(',', enableQuotes, escapeBackslash);
+    size_t semicolons = line.countFields(';', enableQuotes, escapeBackslash);
+    if (commas <= 1 && semicolons <= 1) {  // none outside quotes
+        commas = line.countCharOccurrences(',');
+        semicolons = line.countCharOccurrences(';');
+    }
+    const bool comma = commas > semicolons;
     m_delimiter = comma ? ',' : ';';
     log.LogInfo(comma ? commaMessage : semicolonMessage);
 }
@@ -123,16 +129,17 @@ bool _qvGrid::getCell(int row, int column, StringBuffer& out) {
 
 bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
     std::string_view text = value;
-    const char special[] = {char(m_delimiter), '\r', '\n'};
-    bool needsCare = text.find_first_of(std::string_view(special, 3)) != std::string_view::npos ||
+    std::string special{char(m_delimiter), '\r', '\n'};
+    // Who reads the table may have to find its delimiter first.
+    if (!m_explicitDelimiter && (enableQuotes || escapeBackslash)) special += ",;";
+    bool needsCare = text.find_first_of(special) != std::string_view::npos ||
                      (enableQuotes && text.find('"') != std::string_view::npos) ||
                      (escapeBackslash && text.find('\\') != std::string_view::npos);
     if (!needsCare) return out.append(text);
     if (!enableQuotes && !escapeBackslash) return false;
     if (enableQuotes) out.appendChar('"');
     for (char c : text) {
-        if (escapeBackslash &&
-            (c == '\\' || (enableQuotes ? c == '"' : std::string_view(special, 3).find(c) != std::string_view::npos)))
+        if (escapeBackslash && (c == '\\' || (enableQuotes ? c == '"' : special.find(c) != std::string::npos)))
             out.appendChar('\\');
         else if (enableQuotes && c == '"')
             out.appendChar('"');

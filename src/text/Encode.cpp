@@ -196,7 +196,7 @@ bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer&
             return coding.encodeBase64Url(bytes, count, out);
         case base64url:
             coding.encodeBase64Url(bytes, count, out);
-            while (out.lastChar() == '=') out.shorten(1);
+            if (count % 3) out.shorten(3 - count % 3);
             return true;
         case decimal:
             return encodeDecimal(data, out);

@@ -34,6 +34,7 @@ test('Charset converts bytes and strings', () => {
   assert.equal(String(charset.ConvertFromUnicode('aéb')), 'a?b');
   assert.ok(charset.VerifyData('utf-8', Buffer.from([0xc3, 0xa9])));
   assert.ok(!charset.VerifyData('utf-8', Buffer.from([0xc3, 0x28])));
+  assert.ok(!charset.VerifyData('utf-16', Buffer.from('ab\0')));
   assert.match(charset.LastErrorText, /Data does not conform to charset/);
   assert.deepEqual([charset.CharsetToCodePage(' UTF-8 '), charset.CodePageToCharset(65001), charset.CodePageToCharset(99999)],
     [65001, 'utf-8', null]);

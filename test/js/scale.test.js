@@ -52,8 +52,16 @@ const cases = {
     text.Append('B');
     assert.ok(text.Contains('A'.repeat(1e6) + 'b', false));
   },
+  'taking a text apart from its front': () => {
+    const text = new StringBuilder();
+    text.Append('é€😀ab\n'.repeat(count));
+    for (let i = 0; text.Length > 0; i++) assert.equal(i % 2 ? text.GetBefore('\n', true) : text.GetRange(0, 7, true).trim(), 'é€😀ab');
+  },
   'removing texts that are not there': () => {
     const array = new StringArray();
+    times(() => (array.Append('same'), array.Append('x')));
+    assert.ok(array.Remove('same') && array.Count === count && array.GetString(0) === 'x');
+    array.Clear();
     times((i) => array.Append(`${i % (count / 2)}`));
     times((i) => array.Remove(`no ${i}`));
     assert.equal(array.Count, count);

@@ -82,6 +82,8 @@ test('BinData holds, finds and gives bytes', () => {
   assert.equal(text.GetAsString(), 'CABCQUJDQUJD');
   assert.ok(data.SecureClear());
   assert.equal(data.NumBytes, 0);
+  assert.ok(text.SetString('key=') && data.GetEncodedSb('base64url', text));
+  assert.equal(text.GetAsString(), 'key=');
 });
 
 test('StringArray keeps its strings through a save and a load', () => {
@@ -166,7 +168,7 @@ test('StringTable and Hashtable', () => {
 
 test('Csv writes what reads back equal', () => {
   const csv = new Csv();
-  const cells = ['a', 'x,y', 'say "hi"', 'two\nlines', '', ' b ', 'back\\slash', '"'];
+  const cells = ['a', 'x,y', 'say "hi"', 'two\nlines', '', ' b ', 'back\\slash', '"', ';;;;;;;;;;;;', ',,,,,,,,,,,,,,'];
   for (const settings of [{}, { EscapeBackslash: true }, { Delimiter: ';' }, { EnableQuotes: false, EscapeBackslash: true }]) {
     const table = Object.assign(new Csv(), settings), again = Object.assign(new Csv(), settings);
     cells.forEach((cell, i) => assert.ok(table.SetCell(0, i, cell)));
@@ -180,7 +182,10 @@ test('Csv writes what reads back equal', () => {
   assert.equal(csv.SetCell(0, 0, 'x,y'), false);
   assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);
 
+
   const named = new Csv();
+  named.LoadFromString('id,"name; title; town"\n1,x');
+  assert.deepEqual([named.Delimiter, named.GetCell(1, 1)], [',', 'x']);
   named.HasColumnNames = true;
   named.LoadFromString('id;name\r\n2;Zoë\r\n10;adam\r\n\r\n');
   assert.deepEqual([named.NumRows, named.NumColumns, named.Delimiter, named.GetCellByName(1, 'name')], [2, 2, ';', 'adam']);
