@@ -61,7 +61,8 @@ public:
         std::string_view value = m_field.m_value.view();
         m_is7bit = is7bit(value);
         chooseCharset(codePage ? codePage : codepage::utf8, value);
-        if (m_is7bit && codePage >= 50220 && codePage <= 50225) {
+        constexpr size_t longestAsIs = 900;
+        if (m_is7bit && codePage >= 50220 && codePage <= 50225 && value.size() <= longestAsIs) {
             verbose("Appending iso2022 7bit value.");
             out.append(value);
         } else if (m_is7bit && codePage == codepage::ascii) {

@@ -144,7 +144,7 @@ bool ContentCoding::encodeRfc2047BFolded(const void* bytes, size_t count, bool f
         return uint8_t(c) >= 0x80 || c == '\r' || c == '\n' || (iso2022 && (c == 0x1B || c == '[' || c == '$'));
     });
     constexpr size_t longestPlainText = 900;
-    if (isBlankText(text) || (!needsWord && (iso2022 || count <= longestPlainText))) return out.append(text);
+    if (isBlankText(text) || (!needsWord && count <= longestPlainText)) return out.append(text);
     return foldWords(bytes, count, fold, codePage, 72, out, log,
                      [&](const void* piece, size_t size) { return encodeRfc2047B(piece, size, charset, out); });
 }
