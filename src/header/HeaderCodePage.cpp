@@ -47,6 +47,9 @@ public:
             if (int found = ifConverts(1250 + digit - '0')) return found;
         } else if (digit = digitAfter(m_header, "iso-8859-"); digit >= '1' && digit <= '8') {
             note("Detecting iso-8859-* code page.");
+            const char second = digit == '1' ? digitAfter(m_header, "iso-8859-1") : 0;  // iso-8859-15
+            if (second >= '3' && second <= '5')
+                if (int found = ifConverts(28600 + second - '0')) return found;
             if (int found = ifConverts(28590 + digit - '0')) return found;
         } else if (int found = fromKoi8(m_header)) {
             return found;
@@ -54,7 +57,8 @@ public:
 
         constexpr std::pair<std::string_view, int> eastern[] = {
             {"GB2312", 936},      {"shift_jis", 932}, {"Windows-31J", 932}, {"ks_c_5601-1987", 949},
-            {"windows-874", 874}, {"big5", 950},      {"gbk", 936},         {"euc-kr", 51949}};
+            {"windows-874", 874}, {"big5", 950},      {"gbk", 936},         {"euc-kr", 51949},
+            {"euc-jp", 51932}};
         for (auto [name, codePage] : eastern)
             if (contains(m_text, name))
                 if (int found = ifConverts(codePage)) return found;

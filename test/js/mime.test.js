@@ -135,6 +135,9 @@ test('objects share a message, and outlive their parts', () => {
   assert.equal(first.ContentType, '');
   assert.match(first.LastErrorText, /Internal MIME part no longer exists within the MIME document\./);
 
+  const bare = mimeOf('Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'ok', '--b--');
+  assert.equal(bare.GetPart(0).GetBodyDecoded(), 'ok');
+
   // A message in itself, over and over: no boundary stands for two, and there is an end.
   assert.equal(mime.AppendPart(mime), true);
   const copy = new Mime();

@@ -92,6 +92,8 @@ TEST(Header, FindsItsCodePage) {
         {"S: \xCF\xF0\xE8\xE2\xE5\xF2\x98 windows-1251\r\n\r\nkoi8-r", 20866, "S=оПХБЕР≤ windows-1251"},
         {"S: \xCF\xF0\xE8\xE2\xE5\xF2\r\nC: windows-1251", 1251, "S=Привет|C=windows-1251"},
         {"S: \xF0\xD2\xC9\xD7\xC5\xD4\r\n\r\ncharset=KOI8-R", 20866, "S=Привет"},
+        {"S: 5 \xA4\r\nC: iso-8859-15", 28605, "S=5 €|C=iso-8859-15"},
+        {"S: \xC6\xFC\xCB\xDC\r\nC: euc-jp", 51932, "S=日本|C=euc-jp"},
         {"S: \xC8\xED", 1250, "S=Čí", "windows-1250"},
         {"S: caf\xE9 cr\xE8me", 1252, "S=café crème"},
         {"S: 20\xB0", 65001, "S=20°"},
@@ -151,6 +153,7 @@ TEST(Header, WritesWhatTheCodePageCanHold) {
     const std::string word(1000, 'x'), words = "12345 " + std::string(60, 'a') + " " + std::string(60, 'b');
     EXPECT_EQ(line("Authorization", word), "Authorization: " + word);
     EXPECT_TRUE(line("Subject", word).starts_with("Subject: =?utf-8?B?"));
+    EXPECT_TRUE(line("Subject", word, 50220).starts_with("Subject: =?iso-2022-jp?B?"));
     EXPECT_EQ(line("Subject", words), "Subject: 12345 " + std::string(60, 'a') + "\r\n " + std::string(60, 'b'));
     EXPECT_EQ(line("User-Agent", words), "User-Agent: " + words);
 }

@@ -210,8 +210,10 @@ private:
     }
 
     void addPart(MimeMessage2& parent, std::string_view mime, bool isSigned, int depth) {
+        // So little is a part only when it has no header, but a text.
         constexpr size_t leastSize = 5;
-        if (mime.size() < leastSize) return;
+        if (mime.size() < leastSize && (lineEndAt(mime, 0, true) == 0 || mime.find_first_not_of("\r\n\t ") == npos))
+            return;
         if (m_partsLeft > 0) --m_partsLeft;
         auto part = MimeMessage2::createNewObject();
         if (!parse(*part, mime, depth + 1)) part->setBodyRaw(bytesOf(mime));
