@@ -75,7 +75,6 @@ const char* GzipReader::missingPart(GzipHeader::Part part) {
 
 // Leaves the window on the first byte of a signature.
 GzipReader::Found GzipReader::findSignature(SourceWindow& window, LogBase& log) {
-    m_skipped = false;
     for (bool first = true;;) {
         std::span<const uint8_t> bytes = window.unread();
         while (bytes.size() < 2) {
@@ -152,6 +151,7 @@ bool GzipReader::readData(SourceWindow& window, _qvOutput& output, const _qvIoPa
 bool GzipReader::readAll(_qvDataSource& source, const OutputFor& outputFor, const _qvIoParams& io, LogBase& log) {
     SourceWindow window(source, io, log);
     m_header.reset();
+    m_skipped = false;
     _qvOutput* output = nullptr;
     for (;;) {
         const Found found = findSignature(window, log);
@@ -168,24 +168,26 @@ bool GzipReader::readAll(_qvDataSource& source, const OutputFor& outputFor, cons
         GzipHeader header;
         if (!readHeader(window, header, log)) {
             // Behind the members and some other bytes, what looks like a signature need not be one.
-            if (!output || !m_skipped) return false;
+            if (!output || !m_skipped || window.failed()) return false;
             continue;
         }
         if (output && m_skipped) {
             HeldOutput held(*output);
             if (!readData(window, held, io, log)) {
-                if (held.passesOn()) return false;
+                if (held.passesOn() || window.failed() || io.checkAborted(log)) return false;
                 log.LogInfo("What follows the last gzip member is none.");
                 return true;
             }
             if (!held.passOn(io, log)) return false;
             m_header = std::move(header);
+            m_skipped = false;
             continue;
         }
         m_header = std::move(header);
         if (!output) output = outputFor(&*m_header);
         if (!output) return fail(log, "Failed to open output file.");
         if (!readData(window, *output, io, log)) return false;
+        m_skipped = false;
         if (!window.unread().empty())
             log.LogDataInt64("numBytesProcessed", int64_t(source.getByteCount() - window.unread().size()));
     }

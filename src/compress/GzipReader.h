@@ -37,7 +37,7 @@ private:
     bool readData(SourceWindow& window, _qvOutput& output, const _qvIoParams& io, LogBase& log);
 
     std::optional<GzipHeader> m_header;
-    bool m_skipped = false;  // other bytes stand before the signature
+    bool m_skipped = false;  // other bytes stand before the signature, since the last good member
 };
 
 }  // namespace quarvel

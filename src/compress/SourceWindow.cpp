@@ -25,11 +25,11 @@ bool SourceWindow::readMore() {
     const auto start = std::chrono::steady_clock::now();
     size_t count = 0;
     while (!m_ended && count == 0) {
-        if (!m_source.readSource(m_buffer.get() + m_end, size - m_end, count, m_ended, m_io, m_timeoutMs, m_log))
-            return false;
-        if (count || m_ended) break;
+        m_failed = !m_source.readSource(m_buffer.get() + m_end, size - m_end, count, m_ended, m_io, m_timeoutMs, m_log);
+        if (!m_failed && (count || m_ended)) break;
         const auto silence = std::chrono::steady_clock::now() - start;
-        if (m_io.checkAborted(m_log) || silence > std::chrono::milliseconds(m_timeoutMs)) return false;
+        m_failed = m_failed || m_io.checkAborted(m_log) || silence > std::chrono::milliseconds(m_timeoutMs);
+        if (m_failed) return false;
     }
     m_end += count;
     std::memset(m_buffer.get() + m_end, 0, slack);

@@ -25,6 +25,7 @@ public:
     // or the caller is told to stop.
     bool readMore();
     bool ended() const { return m_ended; }
+    bool failed() const { return m_failed; }
 
     std::span<const uint8_t> unread() const { return {m_buffer.get() + m_start, m_end - m_start}; }
     // Leaves only the rest of what unread() gave.
@@ -37,7 +38,7 @@ private:
     uint32_t m_timeoutMs;
     std::unique_ptr<uint8_t[]> m_buffer;
     size_t m_start = 0, m_end = 0;
-    bool m_ended;
+    bool m_ended, m_failed = false;
 };
 
 }  // namespace quarvel

@@ -181,7 +181,8 @@ int JsonNames::indexOf(std::string_view rawName, const JsonNodes& members) const
     if (m_decoded.empty() && !hasEscapes(rawName)) return -1;
     const std::string wanted = decodedName(rawName);
     if (auto found = m_decoded.find(wanted); found != m_decoded.end()) return find(found->second, members);
-    auto found = m_places.find(rawJsonName(wanted));
+    if (hasEscapes(wanted)) return -1;
+    auto found = m_places.find(wanted);
     return found == m_places.end() ? -1 : find(found->second, members);
 }
 
@@ -219,6 +220,14 @@ int JsonNode::indexOf(std::string_view rawName) const {
                              [&](const JsonNode& child) { return decodedName(child.name()) == wanted; });
     }
     return found == all.end() ? -1 : int(found - all.begin());
+}
+
+int JsonNode::indexOfGiven(TextView name) const {
+    const int index = indexOf(rawJsonName(name));
+    if (index >= 0 || !hasEscapes(name)) return index;
+    StringBuffer escaped;
+    escaped.appendJsonEscaped(name);
+    return indexOf(escaped.view());
 }
 
 JsonNode& JsonNode::insert(int index, JsonNode child) {

@@ -109,6 +109,8 @@ public:
     // and means the same; -1 without one.
     int indexOf(std::string_view rawName) const;
     JsonNode* member(std::string_view rawName) { return childAt(indexOf(rawName)); }
+    // The same for a caller's name: as rawJsonName() writes it, else as plain text, whose backslashes are no escapes.
+    int indexOfGiven(TextView name) const;
     // Before a valid index, else at the end. Children move when others come or go: an address doesn't last.
     JsonNode& insert(int index, JsonNode child);
     bool removeAt(int index);

@@ -73,8 +73,7 @@ private:
             m_log.LogError("JSON path syntax error..");
             return nullptr;
         }
-        std::string raw = rawJsonName(name);
-        int index = object.indexOf(raw);
+        int index = object.indexOfGiven(name);
         // A member whose value was cut off has nothing to find.
         if (!creates() && index >= 0 && object.childAt(index)->kind() == JsonNode::Kind::missing) index = -1;
         if (index < 0) {
@@ -85,7 +84,7 @@ private:
                 return nullptr;
             }
             JsonNode made = newValue();
-            made.setName(JsonText::copy(raw));
+            made.setName(JsonText::copy(rawJsonName(name)));
             index = object.size();
             object.insert(-1, std::move(made));
         }

@@ -28,9 +28,10 @@ bool writesBom(const _qvCharset& charset, bool wantBom) {
 bool ClsBase::prepInputString(const _qvCharset& charset, const XString& text, DataBuffer& out, bool wantBom, bool hint,
                               LogBase& log) {
     out.setSecure(true);
-    const bool converted = writesBom(charset, wantBom) ? text.getConvertedWithPreamble(charset.getCodePage(), out)
-                                                       : text.getConverted(codePageToWrite(charset.getCodePage()), out);
-    if (converted) return true;
+    const int codePage = charset.getCodePage();
+    const bool converted = writesBom(charset, wantBom) ? text.getConvertedWithPreamble(codePage, out)
+                                                       : text.getConverted(codePageToWrite(codePage), out);
+    if (converted && !EncodingConvert::needsLookAlikes(codePageToWrite(codePage), text)) return true;
     log.LogError("Character encoding conversion failed.");
     log.LogData("Charset", charset.getName());
     log.LogDataInt64("ConvertedToNumBytes", int64_t(out.getSize()));

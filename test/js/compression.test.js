@@ -218,6 +218,7 @@ test('Gzip keeps what headers say', (t) => {
   assert.equal(other.CompressMemory(bytes).length, 0);
   other.ExtraData = Buffer.alloc(0);
   assert.equal(new Gzip().CompressMemory(Buffer.alloc(0)).toString('hex'), '1f8b080000000000000b03000000000000000000');
+  assert.equal(other.CompressString('café', 'shift_jis').length, 0);  // it would come back as "cafe"
   assert.equal(other.UncompressStringENC(other.CompressStringENC(text, 'utf-16', 'hex'), 'utf-16', 'hex'), text);
   assert.equal(other.InflateStringENC(other.DeflateStringENC(text, 'utf-8', 'base64'), 'utf-8', 'base64'), text);
   assert.equal(other.InflateStringENC(other.DeflateStringENC(text, 'utf-8', 'hex').slice(0, -8), 'utf-8', 'hex'), null);
@@ -230,7 +231,9 @@ test('Gzip reads members behind each other and refuses damaged ones', (t) => {
   assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('PK')])), bytes);
   // What follows other bytes may look like a member and be none.
   const noMember = Buffer.from('1f8b0800000000000003ffffff', 'hex');
-  assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('more'), noMember])), bytes);
+  const wrongMethod = Buffer.from('1f8b07000000000000ff', 'hex');
+  for (const rest of [[noMember], [wrongMethod, noMember]])
+    assert.deepEqual(gzip.UncompressMemory(Buffer.concat([member, Buffer.from('more'), ...rest])), bytes);
   const changed = Buffer.from(member);
   changed[changed.length - 6] ^= 1;
   fs.writeFileSync(at('good'), 'good');

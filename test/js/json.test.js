@@ -65,6 +65,8 @@ test('JsonObject finds and changes members by index and name', () => {
     [two, 'TypeAt', [2], -1],
     [two, 'IndexOf', ['b'], 1],
     ['{"\\u0061":1}', 'NameAt', [0], 'a'],
+    ['{"a":1,"C:\\\\new":2}', 'IndexOf', ['C:\\new'], 1],
+    ['{"C:\\\\new":2}', 'IntOf', ['C:\\new'], 2],
     ['{"a":{"b":1}}', 'SetStringAt', [0, 's'], true, '{"a":"s"}'],
     ['{"a":1}', 'SetNumberAt', [0, '1,000,5'], true, '{"a":1.000.5}'],
     ['{"a":1}', 'SetNullAt', [1], false],

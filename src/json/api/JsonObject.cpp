@@ -357,7 +357,7 @@ int ClsJsonObject::TypeAt(int index) {
 int ClsJsonObject::indexOfMember(TextView name) const {
     CritSecExitor lock(*this);
     Access object(*this);
-    return object ? object->indexOf(rawJsonName(name)) : -1;
+    return object ? object->indexOfGiven(name) : -1;
 }
 
 int ClsJsonObject::IndexOf(const XString& name) {
@@ -368,7 +368,7 @@ int ClsJsonObject::IndexOf(const XString& name) {
 bool ClsJsonObject::deleteMember(TextView name) {
     CritSecExitor lock(*this);
     Access object(*this);
-    return object && object->removeAt(object->indexOf(rawJsonName(name)));
+    return object && object->removeAt(object->indexOfGiven(name));
 }
 
 bool ClsJsonObject::Delete(const XString& name) {
