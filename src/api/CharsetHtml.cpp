@@ -76,7 +76,9 @@ bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
 
 void ClsCharset::decodeEntities(StringBuffer& utf8, int toCodePage, DataBuffer& out, LogBase& log) {
     utf8.decodeHtmlEntities();
-    EncodingConvert().EncConvert(codepage::utf8, toCodePage, utf8.getString(), utf8.getSize(), out, log);
+    EncodingConvert convert;
+    convert.setErrorAction(EncodingConvert::writeReference);  // what the charset lacks stays a reference
+    convert.EncConvert(codepage::utf8, toCodePage, utf8.getString(), utf8.getSize(), out, log);
 }
 
 bool ClsCharset::HtmlDecodeToStr(const XString& text, XString& out) {

@@ -304,7 +304,7 @@ bool EncodingConvert::EncConvert(int from, int to, const void* data, size_t coun
     if (to == korean2022) {
         // Code page 949 has more characters, which this charset lacks.
         bool converted = convert(from, eucKorean, bytes, middle, log);
-        Korean::eucKrToIso2022Kr(middle.bytes(), out);
+        Korean::eucKrToIso2022Kr(middle.bytes(), m_continues, out);
         return converted;
     }
     if (to == codepage::utf7) return convert(from, codepage::utf16, bytes, middle, log) && utf16ToUtf7(middle, out);

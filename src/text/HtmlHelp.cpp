@@ -150,6 +150,15 @@ void charsetOfMeta(const StringBuffer& tag, StringBuffer& out) {
     if (out.isEmpty() && isContentType(tag, content)) valueInContent(content, "charset=", out);
 }
 
+// "<head>" or "<head lang=de>", not "<header>"
+size_t findHead(std::string_view html) {
+    size_t at = 0;
+    while ((at = findIgnoringCase(html, "<head", at)) != npos && html.substr(at + 5, 1) != ">" &&
+           html.find_first_of(" \t\r\n/", at + 5) != at + 5)
+        at += 5;
+    return at;
+}
+
 }  // namespace
 
 void _qvHtmlHelp::cleanTag(TextView tag, StringBuffer& out) {
@@ -243,9 +252,10 @@ bool _qvHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {
         html.append("</html>");
         changed = true;
     }
-    if (!html.containsNoCase("<head")) {
+    if (findHead(html.view()) == npos) {
         replace("<HTML>", "<html>");
-        replace("<html>", "<html><head>");
+        const size_t start = html.view().find('>', findIgnoringCase(html.view(), "<html"));
+        if (start != npos) html.insertSbAt("<head>", start + 1);
         if (html.containsNoCase("<body")) {
             replace("<BODY", "<body");
             replace("<body", "</head><body");
@@ -288,7 +298,7 @@ void _qvHtmlHelp::addCharsetMetaTag(StringBuffer& html, TextView charset, LogBas
     if (log.isVerbose()) log.LogData("charset", charset);
     ensureHtmlHeadBody(html);
     std::string_view text = html.view();
-    size_t start = findIgnoringCase(text, "<head"), end = start == npos ? npos : text.find('>', start);
+    size_t start = findHead(text), end = start == npos ? npos : text.find('>', start);
     if (end == npos) {
         if (log.isVerbose()) log.LogError("Failed to replace HTML head tag.");
         return;
@@ -325,8 +335,11 @@ bool _qvHtmlHelp::convertHtml(DataBuffer& html, TextView toCharset, TextView def
     const int between = isWide(to) ? int(codepage::utf8) : to;
     EncodingConvert convert;
     if (from != to) {
-        DataBuffer converted;
-        convert.EncConvert(from, between, html.getData(), html.getSize(), converted, log);
+        DataBuffer utf8, converted;
+        const int first = from ? int(codepage::utf8) : between;  // text in an unknown charset stays as it is
+        convert.EncConvert(from, first, html.getData(), html.getSize(), utf8, log);
+        convert.setErrorAction(EncodingConvert::writeReference);
+        convert.EncConvert(first, between, utf8.getData(), utf8.getSize(), converted, log);
         text.clear();
         text.append(converted.text());
     }

@@ -171,10 +171,10 @@ void Korean::iso2022KrToEucKr(Bytes bytes, DataBuffer& out) {
     }
 }
 
-void Korean::eucKrToIso2022Kr(Bytes bytes, DataBuffer& out) {
+void Korean::eucKrToIso2022Kr(Bytes bytes, bool continues, DataBuffer& out) {
     if (bytes.empty()) return;
-    out.append("\x1B$)C", 4);
-    bool shifted = false;
+    if (!continues) out.append("\x1B$)C", 4);
+    bool shifted = continues && bytes[0] < 0x80;
     for (size_t i = 0; i < bytes.size(); ++i) {
         uint8_t b = bytes[i];
         if (b == 0x80 || b == 0xFF) continue;  // control characters that have no form of seven bits

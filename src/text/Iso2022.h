@@ -19,7 +19,8 @@ class Korean {
 public:
     using Bytes = std::span<const uint8_t>;
     static void iso2022KrToEucKr(Bytes bytes, DataBuffer& out);
-    static void eucKrToIso2022Kr(Bytes bytes, DataBuffer& out);
+    // What goes on with a text has no designator, and says at once whether it is shifted.
+    static void eucKrToIso2022Kr(Bytes bytes, bool continues, DataBuffer& out);
 };
 
 // The first of two delimiters that stands outside of quotes and of runs in another character set, or null.

@@ -50,6 +50,11 @@ test('Charset converts HTML with what it says of itself', () => {
   assert.equal(charset.GetHtmlCharset(Buffer.from('<p>')), null);
   assert.match(String(charset.ConvertHtml(Buffer.from('<p>\xe9', 'latin1'))),
     /^<html><head><META [^>]*utf-8"><\/head><body><p>é<\/body><\/html>$/);
+  assert.match(String(charset.ConvertHtml(Buffer.from('<!doctype html><html lang=de><body><header>\xe9</header>', 'latin1'))),
+    /^<!doctype html><html lang=de><head><META [^>]*utf-8"><\/head><body><header>é<\/header><\/body><\/html>$/);
+  const narrow = between('utf-8', 'iso-8859-1');
+  assert.match(narrow.ConvertHtml(Buffer.from('<p>é Łódź 😀')).toString('latin1'), /<p>é &#x141;ód&#x17A; &#x1F600;</);
+  assert.equal(narrow.HtmlEntityDecode(Buffer.from('&eacute;&#20013;')).toString('latin1'), 'é&#x4E2D;');
   assert.equal(charset.HtmlDecodeToStr('&lt;b&gt;&#233;&#x1F600;&amp;lt;'), '<b>é😀&lt;');
   assert.equal(String(charset.HtmlEntityDecode(Buffer.from('\xe9&eacute;', 'latin1'))), 'éé');
   assert.deepEqual([charset.EntityEncodeDec('aé😀'), charset.EntityEncodeHex('é')], ['a&#233;&#128512;', '&#xe9;']);
@@ -62,6 +67,10 @@ test('files of any size are converted, onto themselves too', () => {
     // One byte in front moves every character over the borders at which large files are cut.
     const text = 'x' + 'äöü€漢字かな\n'.repeat(600_000);
     fs.writeFileSync(file, text);
+    const korean = 'x' + '한국어 제목\n'.repeat(700_000);
+    fs.writeFileSync(out, korean);
+    assert.ok(between('utf-8', 'iso-2022-kr').ConvertFileNoPreamble(out, out));
+    assert.ok(String(execFileSync('iconv', ['-f', 'ISO-2022-KR', '-t', 'UTF-8', out], { maxBuffer: 1 << 27, env: { ...process.env, LD_PRELOAD: '' } })) === korean);
     for (const charset of ['ISO-2022-JP', 'UTF-16BE', 'GBK']) {
       const plain = charset !== 'UTF-16BE' ? 'x' + '漢字かな\n'.repeat(900_000) : text;
       const source = execFileSync('iconv', ['-f', 'UTF-8', '-t', charset], { input: plain, maxBuffer: 1 << 27, env: { ...process.env, LD_PRELOAD: '' } });
