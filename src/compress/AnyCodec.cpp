@@ -225,4 +225,12 @@ bool QuarvelCompress::endDecompress(DataBuffer& out, const _qvIoParams& io, LogB
     }
 }
 
+bool QuarvelCompress::endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
+    const bool deflated = algorithm == rawDeflate || algorithm == zlib;
+    bool cutOff = deflated && m_deflate.awaitsMore();
+    if (!endDecompress(out, io, log)) return false;
+    cutOff = cutOff || (algorithm == bzip2 && m_bzip2.wasCutOff());
+    return !cutOff || fail(log, "The compressed data are cut off.");
+}
+
 }  // namespace quarvel

@@ -45,6 +45,8 @@ public:
         return decompressPiece(false, in, out, io, log);
     }
     bool endDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    // The same, but false when the data were cut off, where their format tells.
+    bool endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
 private:
     DeflateForm form() const { return algorithm == zlib ? DeflateForm::zlib : DeflateForm::bare; }

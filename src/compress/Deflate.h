@@ -68,6 +68,8 @@ public:
                          LogBase& log);
     bool moreDecompress(std::span<const uint8_t> data, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
     bool endDecompress(DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
+    // Whether the stream that is open for reading goes on behind what came.
+    bool awaitsMore() const;
 
 private:
     enum class Step { compress, flush, store, finish };

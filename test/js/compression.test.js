@@ -157,6 +157,12 @@ test('streams are compressed from any source to any sink', async (t) => {
     Object.assign(stream, { SourceFile: at('packed'), SinkFile: at('back') });
     assert.ok(compression.DecompressStream(stream), compression.LastErrorText);
     assert.ok(fs.readFileSync(at('back')).equals(big));
+    if (algorithm === 'ppmd' || algorithm === 'none') continue;
+    fs.truncateSync(at('packed'), fs.statSync(at('packed')).size - 1);
+    stream.Reset();
+    Object.assign(stream, { SourceFile: at('packed'), SinkFile: at('back') });
+    assert.equal(compression.DecompressStream(stream), false);
+    assert.match(compression.LastErrorText, /cut off/);
   }
 
   // The program feeds one end and drains the other while a task runs.

@@ -59,8 +59,8 @@ bool ClsCompression::CompressStream(ClsStream& stream, ProgressEvent* progress) 
 bool ClsCompression::DecompressStream(ClsStream& stream, ProgressEvent* progress) {
     return runStream(
         "DecompressStream",
-        {&QuarvelCompress::beginDecompress, &QuarvelCompress::moreDecompress, &QuarvelCompress::endDecompress}, stream,
-        progress);
+        {&QuarvelCompress::beginDecompress, &QuarvelCompress::moreDecompress, &QuarvelCompress::endWholeDecompress},
+        stream, progress);
 }
 
 }  // namespace quarvel
