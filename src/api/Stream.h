@@ -14,6 +14,7 @@ class ClsStringBuilder;
 class ClsStream final : public ClsBase, public ByteStream {
 public:
     ClsStream() = default;
+    size_t getHeapSize() const override { return getPipesSize(); }
 
     bool get_CanRead() const { return true; }
     bool get_CanWrite() const { return true; }

@@ -20,6 +20,12 @@ int64_t ByteStream::remainingLength() {
     return m_sourceRemaining == untilItsEnd ? 0 : m_sourceRemaining;
 }
 
+size_t ByteStream::getPipesSize() const {
+    auto source = m_source.getStreamBuf(), sink = m_sink.getStreamBuf();
+    return m_ahead.getViewSize() + (source ? source->getHeapSize() : 0) +
+           (sink && sink != source ? sink->getHeapSize() : 0);
+}
+
 void ByteStream::closeSourceFile() {
     CritSecExitor lock(m_sourceLock);
     m_sourceFile = nullptr;

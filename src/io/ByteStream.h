@@ -75,6 +75,7 @@ public:
     int64_t remainingLength();  // of a source file, else what was announced
     int64_t numReceived() const { return m_numReceived; }
     int64_t numSent() const { return m_numSent; }
+    size_t getPipesSize() const;  // the memory that waiting bytes take
     int readFailReason() const { return m_readFailReason; }
     int writeFailReason() const { return m_writeFailReason; }
 

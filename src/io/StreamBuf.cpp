@@ -95,6 +95,11 @@ bool _qvStreamBuf::hasUnread() const {
     return unread();
 }
 
+size_t _qvStreamBuf::getHeapSize() const {
+    std::lock_guard lock(m_mutex);
+    return m_bytes.getCapacity();
+}
+
 void _qvStreamBuf::setThrottle(bool throttle) {
     std::lock_guard lock(m_mutex);
     m_throttle = throttle;

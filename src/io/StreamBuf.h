@@ -32,6 +32,7 @@ public:
     void markClosed();
     bool isAtEnd() const;
     bool hasUnread() const;
+    size_t getHeapSize() const;
     void setThrottle(bool throttle);
 
 private:

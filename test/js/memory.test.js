@@ -4,7 +4,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Csv, Gzip, Hashtable, JsonObject, Log, StringArray, StringBuilder, Xml } = require('../..');
+const { Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
 
 const builder = (text) => {
   const made = new StringBuilder();
@@ -22,6 +22,7 @@ const works = {
   JsonObject: () => new JsonObject().LoadSb(json),
   Xml: () => new Xml().LoadSb(xml, true),
   StringArray: () => new StringArray().LoadFromText(json.GetAsString().replaceAll(',', '\n')),
+  Stream: () => new Stream().SetSourceString(json.GetAsString(), 'utf-8'),
   Csv: () => new Csv().LoadFromString('a,b,c,d,e,f,g,h\n'.repeat(5000)),
   Hashtable: () => {
     const table = new Hashtable();
@@ -33,7 +34,7 @@ const works = {
   },
 };
 
-const times = { texts: 5000, Hashtable: 6000, Log: 6000 };
+const times = { texts: 5000, Stream: 5000, Hashtable: 6000, Log: 6000 };
 
 for (const [name, work] of Object.entries(works))
   test(`${name} that a loop drops are freed`, { skip: /san/.test(process.env.QUARVEL_BUILD || '') }, () => {
