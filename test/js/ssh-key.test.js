@@ -125,11 +125,21 @@ test('failures say what they are', () => {
   assert.equal(new SshKey().ToOpenSshPublicKey(), null);
 });
 
-test('curves that SSH does not know survive a PuTTY file', () => {
+test('an SSH certificate is not taken for a key', () => {
+  const key = make('rsa');
+  run('ssh-keygen', '-q', '-s', write('authority', key.ToOpenSshPrivateKey(false)), '-I', 'me',
+    write('me.pub', key.ToOpenSshPublicKey()));
+  const other = new SshKey();
+  assert.ok(!other.FromOpenSshPublicKey(fs.readFileSync(file('me-cert.pub'), 'utf8')));
+  assert.match(other.LastErrorText, /This is an SSH certificate, not a key\./);
+});
+
+test('curves that SSH does not know survive its files', () => {
   for (const curve of ['secp256k1', 'brainpoolP256r1', 'brainpoolP512r1', 'secp224r1', 'P-256']) {
     const key = new SshKey();
     assert.ok(key.GenerateEcdsaKey(curve));
     assert.equal(load('FromPuttyPrivateKey', key.ToPuttyPrivateKey(false)).ToXml(), key.ToXml(), curve);
+    assert.equal(load('FromOpenSshPublicKey', key.ToOpenSshPublicKey()).GenFingerprint(), key.GenFingerprint());
   }
 });
 

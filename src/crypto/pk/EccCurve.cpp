@@ -1,5 +1,7 @@
 #include "crypto/pk/EccCurve.h"
 
+#include <algorithm>
+
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "core/StringBuffer.h"
@@ -164,6 +166,12 @@ bool _qvEccCurve::loadCurveByGenerator(std::span<const uint8_t> point, LogBase& 
         if (candidate.isWrittenOut() && text.equals(generator)) m_facts = &curve;
     }
     return m_facts || fail(log, "Unsupported ECDSA curve.");
+}
+
+bool _qvEccCurve::findCurve(const std::function<bool(const EccCurveFacts&)>& suits) {
+    const auto found = std::ranges::find_if(curves, suits);
+    m_facts = found == std::end(curves) ? nullptr : found;
+    return m_facts;
 }
 
 int _qvEccCurve::size() const { return m_facts ? m_facts->size : 0; }

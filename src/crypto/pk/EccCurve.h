@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 
 #include "core/TextView.h"
@@ -20,6 +21,8 @@ public:
     bool loadCurveByOid(TextView oid, LogBase& log);
     // By 0x04, x, y of the generator: for the four curves whose parameters are written out.
     bool loadCurveByGenerator(std::span<const uint8_t> point, LogBase& log);
+    // The first one that suits.
+    bool findCurve(const std::function<bool(const EccCurveFacts&)>& suits);
     void clear() { m_facts = nullptr; }
 
     int size() const;  // of the field, in bytes; 0 for no curve

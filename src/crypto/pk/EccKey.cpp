@@ -208,6 +208,13 @@ bool _qvEccKey::exportPublicPoint(DataBuffer& out, LogBase& log) const {
     return publicPoint.exportEccPoint(size_t(curve.size()), out, log);
 }
 
+bool _qvEccKey::findCurveOfPoint(size_t fieldSize) {
+    return curve.findCurve([&](const EccCurveFacts& facts) {
+        EccArithmetic::Point point;
+        return size_t(facts.size) == fieldSize && readPoint(EccArithmetic::of(facts), publicPoint, point);
+    });
+}
+
 bool _qvEccKey::generateNewKey_ecc(TextView curveName, _qvPrng& prng, LogBase& log) {
     clearKey();
     if (!curve.loadCurveByName(curveName, log)) return fail(log, "Failed to load curve by name.");

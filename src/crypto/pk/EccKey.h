@@ -98,6 +98,7 @@ public:
 
 private:
     bool keepIf(bool loaded);
+    bool findCurveOfPoint(size_t fieldSize);
     bool loadSec1(const Asn1& sec1, TextView curveOid, LogBase& log);
 };
 

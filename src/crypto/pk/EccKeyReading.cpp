@@ -191,6 +191,8 @@ bool _qvEccKey::loadSshPubKey(TextView curveName, Bytes point, LogBase& log) {
 bool _qvEccKey::loadPrivateFromPuttySsh(TextView curveName, Bytes point, Bytes privateBytes, SshPrivateForm form,
                                         LogBase& log) {
     if (!loadSshPubKey(curveName, point, log)) return false;
+    // Curves that SSH does not know go by the name of a NIST curve.
+    if (!findCurveOfPoint(point.size() / 2)) return keepIf(fail(log, "The ECC point is on no known curve."));
     if (privateBytes.empty()) return true;
     ByteReader in(privateBytes);
     if (form == SshPrivateForm::openSsh) {

@@ -263,13 +263,6 @@ bool loadPuttyKey(TextView text, TextView password, _qvPublicKey& key, XString& 
                                              : "Invalid password");
     }
     if (!puttyKeyBlobsToKey(file.publicBlob.bytes(), plain.bytes(), false, key, log)) return false;
-    // The blobs name a curve by its size alone; the first line knows it.
-    _qvEccCurve curve;
-    constexpr size_t prefix = std::string_view("ecdsa-sha2-").size();
-    LogNull quiet;
-    if (key.isEcc() && file.keyType.getSize() > prefix &&
-        curve.loadCurveByName(file.keyType.view().substr(prefix), quiet))
-        key.eccKey()->curve = curve;
     const bool isDsa = file.keyType.equalsNoCase("ssh-dss"),
                isRsa = !isDsa && !file.keyType.equalsNoCase("ssh-ed25519") && !file.keyType.beginsWithNoCase("ecdsa-");
     if ((!isRsa || key.isRsa()) && (!isDsa || key.isDsa())) return true;

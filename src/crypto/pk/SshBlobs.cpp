@@ -39,6 +39,7 @@ bool beginKey(ByteReader& in, _qvPublicKey& key, LogBase& log) {
     key.clearPublicKey();
     if (!parseSshString(in, type)) return fail(log, "Parse failure.");
     log.LogDataSb("keyType", type);
+    if (type.contains("-cert-v")) return fail(log, "This is an SSH certificate, not a key.");
     return key.initNewKey(type.containsNoCase("rsa")   ? _qvPublicKey::rsa
                           : type.beginsWith("ecdsa-")  ? _qvPublicKey::ecc
                           : type.equals("ssh-ed25519") ? _qvPublicKey::ed25519
