@@ -206,16 +206,16 @@ test('asks for certificates', (t) => {
   ]) {
     const key = new PrivateKey(), csr = new Csr();
     assert.ok(key.LoadPem(openssl(folder, 'genpkey', '-algorithm', algorithm, ...options)));
-    csr.SubjectDN = 'C=DE, O="Grün, Blau", CN=www.example.org';
+    csr.SubjectDN = 'C=DE, O="Grün, Blau", SERIALNUMBER=Ä_1, CN=www.example.org';
     const pem = csr.CreateCsrPem(key);
     assert.ok(pem, csr.LastErrorText);
     fs.writeFileSync(request, pem);
     assert.match(openssl(folder, 'req', '-in', 'request.pem', '-verify', '-noout', '-subject', '-nameopt', 'utf8,sep_comma_plus'),
-      /subject=C=DE,O=Grün\\?, Blau,CN=www.example.org/);
+      /subject=C=DE,O=Grün\\?, Blau,serialNumber=Ä_1,CN=www.example.org/);
     assert.ok(csr.VerifyCsr());
     const read = new Csr();
     assert.ok(read.LoadCsrPem(pem));
-    assert.strictEqual(read.SubjectDN, 'C=DE, O="Grün, Blau", CN=www.example.org');
+    assert.strictEqual(read.SubjectDN, 'C=DE, O="Grün, Blau", SERIALNUMBER=Ä_1, CN=www.example.org');
     const bytes = Buffer.from(pem.replace(/-.*-|\s/g, ''), 'base64');
     bytes[bytes.length - 3] ^= 1;
     assert.ok(read.LoadCsrPem(`-----BEGIN CERTIFICATE REQUEST-----\n${bytes.toString('base64')}\n-----END CERTIFICATE REQUEST-----`));

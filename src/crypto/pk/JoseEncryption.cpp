@@ -72,16 +72,17 @@ struct Header {
 
     bool read(TextView text, LogBase& log) {
         StringBuffer alg, enc, zip;
+        LogNull quiet;  // most members may be absent
         if (!loadTokenJson(text, *json, log)) return fail(log, "The header of the token is no JSON.");
-        if (json->hasMember("crit", log))
+        if (json->hasMember("crit", quiet))
             return fail(log, "The header of the token has critical members that are not supported.");
-        json->getStringOf("alg", alg, log);
-        json->getStringOf("enc", enc, log);
+        json->getStringOf("alg", alg, quiet);
+        json->getStringOf("enc", enc, quiet);
         log.LogDataSb("alg", alg);
         log.LogDataSb("enc", enc);
         wrap = findNamed(keyWraps, alg);
         cipher = findNamed(contentCiphers, enc);
-        isZipped = json->hasMember("zip", log) && json->getStringOf("zip", zip, log);
+        isZipped = json->hasMember("zip", quiet) && json->getStringOf("zip", zip, log);
         return (wrap && cipher && (!isZipped || zip.equals("DEF"))) ||
                fail(log, "The encryption of the token is not supported.");
     }

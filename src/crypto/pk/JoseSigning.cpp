@@ -45,11 +45,12 @@ Bytes bytesOf(std::string_view text) { return {reinterpret_cast<const uint8_t*>(
 // What the header asks for; none when that is nothing to go by.
 const SigningAlgorithm* readHeader(TextView text, LogBase& log) {
     auto header = makeRef<ClsJsonObject>();
+    LogNull quiet;  // most members may be absent
     StringBuffer name;
     if (!loadTokenJson(text, *header, log)) return (log.LogError("The header of the token is no JSON."), nullptr);
-    if (header->hasMember("crit", log))
+    if (header->hasMember("crit", quiet))
         return (log.LogError("The header of the token has critical members that are not supported."), nullptr);
-    header->getStringOf("alg", name, log);
+    header->getStringOf("alg", name, quiet);
     log.LogDataSb("alg", name);
     for (const SigningAlgorithm& algorithm : signingAlgorithms)
         if (name.equals(algorithm.name)) return &algorithm;
@@ -174,13 +175,14 @@ bool verifyJws(TextView token, const JoseKey& key, DataBuffer& payload, LogBase&
 
 bool areClaimsValidNow(TextView text, LogBase& log) {
     auto claims = makeRef<ClsJsonObject>();
+    LogNull quiet;
     if (!loadTokenJson(text, *claims, log)) return fail(log, "The claims of the token are no JSON object.");
     QuarvelSysTime now;
     now.getCurrentGmt();
     const double seconds = double(now.getUnixTime64());
     for (const char* name : {"exp", "nbf"}) {
         StringBuffer value;
-        if (!claims->hasMember(name, log)) continue;
+        if (!claims->hasMember(name, quiet)) continue;
         char* end = nullptr;
         const double limit = claims->getStringOf(name, value, log) ? std::strtod(value.getString(), &end) : 0;
         if (!end || end == value.getString() || *end || !std::isfinite(limit)) {

@@ -86,6 +86,15 @@ void appendAttribute(const Attribute& attribute, int namingMode, StringBuffer& o
     appendValue(attribute.value, out);
 }
 
+// PrintableString has few characters, and UTF8String all.
+uint32_t stringTagFor(const Attribute& attribute) {
+    const AttributeName* row = rowOfOid(attribute.oid);
+    const bool isPrintable = std::ranges::all_of(attribute.value.view(), [](char c) {
+        return isAlnum(uint8_t(c)) || std::string_view(" '()+,-./:=?").find(c) != std::string_view::npos;
+    });
+    return row && (row->stringTag != Tag::printableString || isPrintable) ? row->stringTag : uint32_t(Tag::utf8String);
+}
+
 // One part of a name: a SET of attributes.
 bool readPart(DerReader set, std::vector<Attribute>& out) {
     for (bool first = true; !set.atEnd(); first = false) {
@@ -273,7 +282,6 @@ bool dnStringToDer(TextView text, DataBuffer& out, LogBase& log) {
     if (!readText(text, attributes, log)) return false;
     auto name = Asn1::newSequence();
     for (const auto& attribute : attributes) {
-        const AttributeName* row = rowOfOid(attribute.oid);
         auto type = Asn1::newOid(attribute.oid);
         if (!type) {
             log.LogError("The name has an unknown attribute.");
@@ -282,7 +290,7 @@ bool dnStringToDer(TextView text, DataBuffer& out, LogBase& log) {
         }
         auto pair = Asn1::newSequence();
         pair->appendPart(std::move(type));
-        pair->appendPart(Asn1::newString(row ? row->stringTag : uint32_t(Tag::utf8String), attribute.value));
+        pair->appendPart(Asn1::newString(stringTagFor(attribute), attribute.value));
         if (!attribute.inSamePart) name->appendPart(Asn1::newSet());
         name->getAsnPart(name->numAsnParts() - 1)->appendPart(std::move(pair));
     }
