@@ -58,6 +58,7 @@ test('messages of any length are encrypted for the host, and the other way round
     assert.deepEqual(data.GetBinary(), message);
     encrypted[200] ^= 1;
     assert.equal(rsa.DecryptStringENC(encrypted.toString('base64'), true), null);
+    assert.equal(rsa.DecryptStringENC('???', true), null);
   }
   const byPrivateKey = rsaWith({}).EncryptBytes(message.subarray(0, 9), true);
   assert.deepEqual(rsaWith({}, publicPem).DecryptBytes(byPrivateKey, false), message.subarray(0, 9));

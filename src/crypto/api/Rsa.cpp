@@ -61,7 +61,11 @@ bool ClsRsa::encode(const DataBuffer& bytes, XString& out, LogBase& log) const {
 }
 
 bool ClsRsa::decode(const XString& text, DataBuffer& out, LogBase& log) const {
-    return m_settings.read([](auto& settings) { return settings.encode; }).decodeString(text, out, false, log);
+    auto encoding = m_settings.read([](auto& settings) { return settings.encode; });
+    if (!encoding.decodeString(text, out, false, log)) return false;
+    // Nothing decrypts to nothing: text in another encoding must not.
+    const bool isBlank = text.view().find_first_not_of(" \t\r\n") == std::string_view::npos;
+    return !out.isEmpty() || isBlank || fail(log, "The text is not in the encoding that EncodingMode names.");
 }
 
 // The key
