@@ -4,7 +4,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
+const { Asn, Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
 
 const builder = (text) => {
   const made = new StringBuilder();
@@ -16,7 +16,10 @@ const json = builder(JSON.stringify({ all: Array.from({ length: 5000 }, (_, i) =
 const xml = builder(`<all>${'<item name="n">some text</item>'.repeat(5000)}</all>`);
 const packed = new Gzip().CompressMemory(Buffer.alloc(megabyte));
 
+const octets = Buffer.concat([Buffer.from('04830f4240', 'hex'), Buffer.alloc(1000000)]).toString('base64');
+
 const works = {
+  Asn: () => new Asn().LoadEncoded(octets, 'base64'),
   Buffers: () => new Gzip().UncompressMemory(packed),
   texts: () => json.GetAsString(),
   JsonObject: () => new JsonObject().LoadSb(json),

@@ -7,6 +7,18 @@
 
 namespace quarvel {
 
+static size_t heapSizeOf(const Asn1& node) {
+    size_t size = sizeof node + node.content().size();
+    for (int i = 0; i < node.numAsnParts(); ++i) size += sizeof(Asn1::Node) + heapSizeOf(*node.getAsnPart(i));
+    return size;
+}
+
+bool ClsAsn::keep(Asn1::Node root) {
+    m_root = std::move(root);
+    m_heapSize = m_root ? heapSizeOf(*m_root) : 0;
+    return bool(m_root);
+}
+
 bool ClsAsn::hasContent(LogBase& log) const {
     if (m_root) return true;
     return fail(log, "No ASN.1 is loaded.");
@@ -14,24 +26,24 @@ bool ClsAsn::hasContent(LogBase& log) const {
 
 bool ClsAsn::LoadEncoded(const XString& text, const XString& encoding) {
     MethodFrame frame(*this, "LoadEncoded");
-    m_root.reset();
+    keep(nullptr);
     SecretBytes der;
     size_t consumed = 0;
     if (!text.getUtf8Sb().decodeBinary(encoding, der, frame.log())) return frame.finish(false);
-    m_root = DecodeToAsn(der.bytes(), &consumed, frame.log());
-    if (m_root && consumed < der.getSize()) {
+    auto root = DecodeToAsn(der.bytes(), &consumed, frame.log());
+    if (root && consumed < der.getSize()) {
         frame.log().LogError("Other data follow the ASN.1.");
         frame.log().LogDataLong("numBytes", int64_t(der.getSize() - consumed));
-        m_root.reset();
+        root.reset();
     }
-    return frame.finish(m_root != nullptr);
+    return frame.finish(keep(std::move(root)));
 }
 
 bool ClsAsn::LoadXml(const XString& text) {
     MethodFrame frame(*this, "LoadXml");
     auto xml = ClsXml::createNewCls();
-    m_root = xml->loadXmlSb(text.getUtf8Sb(), false, frame.log()) ? xml_to_asn(*xml, frame.log()) : nullptr;
-    return frame.finish(m_root != nullptr);
+    const bool isXml = xml->loadXmlSb(text.getUtf8Sb(), false, frame.log());
+    return frame.finish(keep(isXml ? xml_to_asn(*xml, frame.log()) : nullptr));
 }
 
 bool ClsAsn::AsnToXml(XString& out) {

@@ -13,11 +13,15 @@ public:
     bool AsnToXml(XString& out);
     bool GetEncodedDer(const XString& encoding, XString& out);
 
+    size_t getHeapSize() const override { return m_heapSize; }
+
 private:
+    bool keep(Asn1::Node root);
     // Whether something is loaded; else the log says so.
     bool hasContent(LogBase& log) const;
 
     Asn1::Node m_root;
+    size_t m_heapSize = 0;
 };
 
 }  // namespace quarvel
