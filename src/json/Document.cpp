@@ -163,7 +163,7 @@ void JsonNames::update(const JsonNodes& members) {
         const Place place{name.data(), m_covered + m_removedInFront + m_removedInside};
         const bool isNew = m_places.emplace(name, place).second &&
                            (!hasEscapes(name) || m_decoded.emplace(decodedName(name), place).second);
-        m_hasTwins = m_hasTwins || !isNew;
+        if (!isNew) m_twins.insert(decodedName(name));
     }
 }
 
@@ -188,8 +188,8 @@ int JsonNames::indexOf(std::string_view rawName, const JsonNodes& members) const
 
 bool JsonNames::drop(size_t index, const JsonNodes& members) {
     if (index >= m_covered) return true;
-    if (m_hasTwins) return false;
     const std::string_view name = members[index].name();
+    if (!m_twins.empty() && m_twins.contains(decodedName(name))) return false;
     m_places.erase(name);
     if (hasEscapes(name)) m_decoded.erase(decodedName(name));
     --m_covered;

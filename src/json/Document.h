@@ -6,6 +6,7 @@
 #include <new>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "core/DataBuffer.h"
@@ -190,7 +191,7 @@ private:
     std::unordered_map<std::string, Place> m_decoded;  // of those with escapes
     size_t m_covered = 0;
     size_t m_removedInFront = 0, m_removedInside = 0;
-    bool m_hasTwins = false;  // the first of them is found
+    std::unordered_set<std::string> m_twins;  // names that came more than once, decoded: the first member is found
 };
 
 // What a handle holds on to: it knows where its object or array is, or that it is gone.

@@ -323,4 +323,13 @@ test('members of a large object are found after any change', () => {
     () => json.Delete('k100') && names.splice(names.indexOf('k100'), 1),
   ];
   for (const change of changes) assert.ok(change() && found() && found() && found() && found(), String(change));
+
+  // Of two members with one name the first is found.
+  assert.ok(json.AppendInt('k5', 0) && found());
+  for (const name of ['k9', 'k5']) {
+    assert.ok(json.Delete(name));
+    names.splice(names.indexOf(name), 1);
+    assert.ok(found() && found() && found());
+    assert.equal(json.IndexOf('k5'), name === 'k5' ? names.length : names.indexOf('k5'));
+  }
 });
