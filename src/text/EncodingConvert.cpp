@@ -360,7 +360,7 @@ bool EncodingConvert::convertToCharsetSbWithBom(int from, const StringBuffer& to
 bool EncodingConvert::needsLookAlikes(int to, TextView utf8) {
     if (isJapanese2022(to)) to = codepage::shiftJis;
     const CodePage* page = findCodePage(to == korean2022 ? eucKorean : to);
-    if (!page) return false;
+    if (!page || !page->hasPairs) return false;  // only those of East Asia have them
     Utf8Reader reader{Cursor{reinterpret_cast<const uint8_t*>(utf8.data()),
                              reinterpret_cast<const uint8_t*>(utf8.data()) + utf8.size()}};
     while (reader.left()) {
