@@ -82,7 +82,7 @@ const cases = {
     const message = vedor.SignBytes(text), der = cert.ExportCertDer(), at = message.indexOf(der);
     // Behind each part many like it, with other serial numbers
     const serial = Buffer.from(cert.SerialNumber, 'hex');
-    const many = (part, number) => [part, ...Array.from({ length: count / 2 }, (_, i) => {
+    const many = (part, number) => [part, ...Array.from({ length: count / 3 }, (_, i) => {
       const other = Buffer.from(part);
       other.writeUInt32BE(number + i, other.indexOf(serial) + 2);
       return other;

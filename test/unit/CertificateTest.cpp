@@ -59,6 +59,11 @@ TEST_F(Certificates, FindTheWayToARootAndNoOther) {
     leafWithId.authorityKeyId = "BB";
     TestCertificate oldRoot = root;
     oldRoot.version = 1;
+    TestCertificate newKey = authority("root", "new", "root", "root");
+    newKey.authorityKeyId = "01";
+    newKey.subjectKeyId = "02";
+    TestCertificate oldKey = root;
+    oldKey.subjectKeyId = "01";
 
     struct Case {
         const char* what;
@@ -100,6 +105,7 @@ TEST_F(Certificates, FindTheWayToARootAndNoOther) {
         {"one authority too many", leaf, {tooDeep, above, root}, "leaf < middle", false},
         {"an authority below a narrow root", leaf, {middle, narrowRoot}, "leaf < middle", false},
         {"a root of version 1", leaf, {middle, oldRoot}, "leaf < middle < root", true},
+        {"a root's new key", {.signer = "new", .authorityKeyId = "02"}, {oldKey, newKey}, "leaf < root < root", true},
     };
     for (const auto& each : cases) {
         std::filesystem::remove(folder + "roots.pem");
@@ -112,7 +118,7 @@ TEST_F(Certificates, FindTheWayToARootAndNoOther) {
         for (const auto& other : each.others) {
             const auto added = make(other);
             store.addCertificate(added, log);
-            writePem(added->isIssuerSelf() ? "roots.pem" : "others.pem", *added);
+            writePem(added->isSelfSigned() ? "roots.pem" : "others.pem", *added);
         }
         bool reachesRoot = false;
         EXPECT_EQ(chainText(store, certificate, reachesRoot), each.chain) << each.what;
@@ -121,7 +127,8 @@ TEST_F(Certificates, FindTheWayToARootAndNoOther) {
         writePem("leaf.pem", *certificate);
         const std::string verdict = runProgram("openssl verify -no-CApath -no-CAstore -CAfile " + folder +
                                                "roots.pem -untrusted " + folder + "others.pem " + folder + "leaf.pem");
-        EXPECT_EQ(verdict.find(": OK") != verdict.npos, each.reachesRoot && !each.confusesOpenssl) << each.what << ": openssl says " << verdict;
+        EXPECT_EQ(verdict.find(": OK") != verdict.npos, each.reachesRoot && !each.confusesOpenssl)
+            << each.what << ": openssl says " << verdict;
     }
 
     // An expired link still shows the way, and fails where it must not be expired.

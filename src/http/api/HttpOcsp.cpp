@@ -90,7 +90,7 @@ int ClsHttp::OcspCheck(const XString& domain, int port, ProgressEvent* progress)
     certificate->getSubjectDN(subject, log);
     log.LogDataX("serverCertSubjectDN", subject);
     if (!certificate->getOcspUrl(url, log) || url.isEmpty()) return refuse("Cert has no OCSP URL.");
-    const bool isOwnIssuer = certificate->isIssuerSelf();
+    const bool isOwnIssuer = certificate->isSelfSigned();
     if (isOwnIssuer) log.LogInfo("The server's certificate is self-issued.");
     const Ref<Certificate> issuer = isOwnIssuer ? certificate : store->sysCertsFindIssuer(*certificate, log);
     if (!issuer) return refuse("Failed to get issuer cert.");

@@ -134,7 +134,7 @@ Ref<ClsCert> ClsCert::findIssuer2(Ref<SystemCerts> store, LogBase& log) {
 }
 
 Ref<Certificate> ClsCert::findIssuerCertificate(Ref<Certificate> certificate, LogBase& log) {
-    if (!certificate || certificate->isIssuerSelf()) return certificate;
+    if (!certificate || certificate->isSelfSigned()) return certificate;
     return getSystemCerts()->sysCertsFindIssuer(*certificate, log);
 }
 

@@ -114,7 +114,7 @@ int ClsCertChain::get_NumCerts() const {
 
 bool ClsCertChain::get_ReachesRoot() const {
     const auto last = getCertPtr(get_NumCerts() - 1);
-    return last && last->isIssuerSelf();
+    return last && last->isSelfSigned();
 }
 
 Ref<ClsCert> ClsCertChain::GetCert(int index) {

@@ -64,7 +64,7 @@ bool ClsJavaKeyStore::addKeyEntry(const _qvPublicKey& key, const ClsCertChain::L
     SecretBytes pkcs8;
     if (!key.toPrivKeyDer(false, pkcs8, log) || !encapsulateJks(pkcs8, password, entry.protectedKey, log))
         return fail(log, "Failed to create JKS protected key.");
-    if (m_requireCompleteChain && !chain.back()->isIssuerSelf())
+    if (m_requireCompleteChain && !chain.back()->isSelfSigned())
         return fail(log, "The certificate chain was not completed to a root.");
     for (const auto& certificate : chain) entry.chain.emplace_back(certificate);
     log.LogDataLong("privateKeyCertChainLen", int64_t(chain.size()));

@@ -55,7 +55,7 @@ public:
         bool embedChain = m_settings.embedChain;
         for (const auto& signer : signers) {
             if (!signer || isAdded(*signer)) continue;
-            if (signer->isIssuerSelf()) {
+            if (signer->isSelfSigned()) {
                 m_log.LogInfo("This is a self-signed certificate...");
                 count += addCertificate(*signer, "AddingCertWithSerialNumber", "addingCert");
                 embedChain = false;

@@ -31,6 +31,7 @@ public:
     bool getIssuerPart(TextView name, XString& out, LogBase& log) const;
     Asn1::Node getIssuerNameAsn() const;  // as it stands in the certificate
     bool isIssuerSelf() const { return m_x509->isIssuerSelf(); }
+    bool isSelfSigned() const { return m_x509->isSelfSigned(); }
 
     enum class Part { issuer, subject, publicKey };
     bool getPartDer(Part part, DataBuffer& out, LogBase& log) const;

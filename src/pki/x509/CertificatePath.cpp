@@ -27,7 +27,7 @@ public:
 
     // Leaves the longest way when none reaches a root.
     bool extend(List& path) {
-        if (path.back()->isIssuerSelf()) return true;
+        if (path.back()->isSelfSigned()) return true;
         List longest = path;
         for (const auto& issuer : m_store.issuerCandidates(*path.back()->x509(), m_log)) {
             if (m_checksLeft == 0 || path.size() >= maxLength) break;
@@ -77,17 +77,17 @@ List SystemCerts::issuerCandidates(const QuarvelX509& x509, LogBase& log) {
     List found = findAll(CertificateIndex::Key::subject, CertificateIndex::subjectKey(x509.issuer()), log);
     std::erase_if(found, [&](auto& each) {
         const QuarvelX509& candidate = *each->x509();
-        return &candidate == &x509 || !candidate.isCa(candidate.isIssuerSelf()) || !x509.isIssuedBy(candidate, log);
+        return &candidate == &x509 || !candidate.isCa(candidate.isSelfSigned()) || !x509.isIssuedBy(candidate, log);
     });
     const auto rank = [&](const Ref<Certificate>& each) {
-        return 2 * each->x509()->isExpired(log) + !each->isIssuerSelf();
+        return 2 * each->x509()->isExpired(log) + !each->isSelfSigned();
     };
     std::ranges::stable_sort(found, {}, rank);
     return found;
 }
 
 Ref<Certificate> SystemCerts::sysCertsFindIssuer(const Certificate& certificate, LogBase& log) {
-    if (certificate.isIssuerSelf()) return nullptr;
+    if (certificate.isSelfSigned()) return nullptr;
     LogNull quiet;
     for (const auto& issuer : issuerCandidates(*certificate.x509(), log))
         if (certificate.x509()->verifyCertSignature(*issuer->x509(), quiet)) return keep(issuer);
@@ -121,12 +121,12 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         if (expired == ExpiredLinks::refused && x509.isExpired(log))
             return refuse(*chain[i], "The certificate is expired, or not valid yet.");
         const bool isLast = i + 1 == chain.size();
-        if (isLast && !x509.isIssuerSelf()) {
+        if (isLast && !x509.isSelfSigned()) {
             log.LogInfo("The chain does not reach a root, so the signature of its last certificate is not checked.");
             break;
         }
         const QuarvelX509& issuer = isLast ? x509 : *chain[i + 1]->x509();
-        if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isIssuerSelf())))
+        if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isSelfSigned())))
             return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
         if (!x509.verifyCertSignature(issuer, log)) return refuse(*chain[i], "The certificate's signature is wrong.");
         if (x509.hasUnknownCriticalExtension())

@@ -226,6 +226,11 @@ bool QuarvelX509::isIssuedBy(const QuarvelX509& candidate, LogBase&) const {
     return !wanted.data() || !id.data() || std::ranges::equal(wanted, id);
 }
 
+bool QuarvelX509::isSelfSigned() const {
+    LogNull log;
+    return m_selfIssued && isIssuedBy(*this, log);
+}
+
 bool QuarvelX509::verifyCertSignature(const QuarvelX509& issuer, LogBase& log) const {
     LogContextExitor context(log, "verifyCertSignature");
     SignatureAlgorithm algorithm;

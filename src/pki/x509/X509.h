@@ -28,7 +28,9 @@ public:
     // The number's bytes as they stand, in upper-case hexadecimal: "00F312".
     void getSerialNumber(StringBuffer& out) const;
     Bytes serialNumber() const { return m_serial; }
+    // An authority that changes its key also issues certificates to itself: of those only the roots are self-signed.
     bool isIssuerSelf() const { return m_selfIssued; }
+    bool isSelfSigned() const;
 
     const FileTime64& validFrom() const { return m_validFrom; }
     const FileTime64& validTo() const { return m_validTo; }

@@ -40,7 +40,7 @@ public:
     bool extend(TlsCertificateList& path) {
         const QuarvelX509& last = *path.back();
         if (isTrusted(last)) return true;
-        if (last.isIssuerSelf()) return obstacle("", last);
+        if (last.isSelfSigned()) return obstacle("", last);
         if (usesBrokenDigest(last)) return obstacle("The certificate's signature rests on a broken digest.", last);
         for (const Ref<const QuarvelX509>& issuer : issuersOf(last)) {
             if (path.size() >= maxLength || m_checksLeft-- <= 0)
@@ -65,7 +65,7 @@ private:
 
     bool isTrusted(const QuarvelX509& certificate) const {
         if (isTrustedRoot(certificate)) return true;
-        if (!certificate.isIssuerSelf() || !m_settings.trustSystemCaRoots) return false;
+        if (!certificate.isSelfSigned() || !m_settings.trustSystemCaRoots) return false;
         return systemRoots(m_log).contains(certificate) ||
                std::ranges::any_of(m_own, [&](auto& own) { return isSame(*own->x509(), certificate); });
     }
@@ -146,9 +146,9 @@ bool validateCerts(TlsCertificateList& certificates, const std::vector<StringBuf
         logSubject("certificate", own, log);
         return fail(log, "The certificate is meant for other purposes.");
     }
-    if (std::ranges::count_if(certificates, [](auto& each) { return each->isIssuerSelf(); }) > 1)
+    if (std::ranges::count_if(certificates, [](auto& each) { return each->isSelfSigned(); }) > 1)
         return fail(log, "Found multiple self-signed certificates, rejecting..");
-    if (certificates.size() == 1 && own.isIssuerSelf() && trustedRootSettings().snapshot().rejectSelfSignedCerts)
+    if (certificates.size() == 1 && own.isSelfSigned() && trustedRootSettings().snapshot().rejectSelfSignedCerts)
         return fail(log, "Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.");
 
     const Ref<SystemCerts> noStore = store ? nullptr : makeRef<SystemCerts>();
