@@ -13,9 +13,11 @@ _qvStreamBuf::StopQuestion ByteStream::stopQuestion(const _qvIoParams& io, LogBa
 
 int64_t ByteStream::remainingLength() {
     if (!hasSourceFile()) return announcedLength;
-    if (m_sourceEnded) return 0;
-    CritSecExitor lock(m_sourceLock);
     LogNull log;
+    // A pipe or device has none, and may keep waiting who opens or reads it.
+    if (FileSys::getFileType(files.snapshot().source, log) == FileSys::otherType) return 0;
+    CritSecExitor lock(m_sourceLock);
+    if (m_sourceEnded) return 0;
     if (!m_sourceFile && !openSourceFile(log)) return announcedLength;
     return m_sourceRemaining == untilItsEnd ? 0 : m_sourceRemaining;
 }

@@ -3,6 +3,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
+const { execFileSync } = require('node:child_process');
 const { after, test } = require('node:test');
 const { BinData, FileAccess, Stream, StringBuilder } = require('../..');
 
@@ -112,6 +113,19 @@ test('linked streams carry a run to its reader', async () => {
   while (!to.EndOfStream) parts.push(to.ReadBytes());
   assert.deepEqual(Buffer.concat(parts), data);
   assert.ok((await done).GetResultBool());
+});
+
+test('the length of a pipe is told at once, also while it is read', async () => {
+  const pipe = file('pipe');
+  execFileSync('mkfifo', [pipe], { env: { ...process.env, LD_PRELOAD: '' } });
+  const reader = stream({ SourceFile: pipe });
+  assert.equal(reader.Length, 0); // nobody writes yet
+  const done = run(reader.ReadStringAsync());
+  const writer = await fs.promises.open(pipe, 'w');
+  await writer.write('one');
+  assert.equal(reader.Length, 0);
+  await writer.close();
+  assert.equal((await done).GetResultString(), 'one');
 });
 
 test('a program feeds and drains a stream that runs', async () => {
