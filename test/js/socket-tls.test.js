@@ -6,6 +6,7 @@ const tls = require('node:tls');
 const { spawn } = require('node:child_process');
 const { once } = require('node:events');
 const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { Cert, Socket, TrustedRoots } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
 
@@ -176,4 +177,40 @@ test('a server that cannot read the greeting of TLS 1.3 is asked once more witho
   const socket = connected('localhost', port, true);
   assert.match(socket.LastErrorText, /Failed to read the TLS server hello\.  Retry without TLS 1\.3/);
   assert.equal(socket.ReceiveString(), 'old');
+});
+
+test('a peer that never stops holds up nobody', async (t) => {
+  const endless = ({ cert, key, bytes }) => {
+    const flood = (socket) => {
+      const data = Buffer.concat(Array(1000).fill(Buffer.from(bytes)));
+      const go = () => { while (socket.write(data)); };
+      socket.on('error', () => {}).on('drain', go).resume();
+      go();
+    };
+    return cert ? tls.createServer({ cert: fs.readFileSync(cert), key: fs.readFileSync(key), allowHalfOpen: true }, flood) : net.createServer(flood);
+  };
+  const handshakes = [
+    [[21, 3, 3, 0, 2, 1, 90], /nothing but empty records and warnings/],
+    [[22, 3, 3, 0, 0], /nothing but empty records and warnings/],
+    [[22, 3, 3, 0, 5, 99, 0, 0, 1, 0], /handshake has no end/],
+  ];
+  for (const [bytes, reason] of handshakes) {
+    const { port } = await serve(t, endless, { bytes }), socket = made();
+    assert.equal(socket.Connect('localhost', port, true, 5000), false);
+    assert.match(socket.LastErrorText, reason);
+  }
+  for (const secure of [false, true]) {
+    const { port } = await serve(t, endless, { bytes: [120], ...secure && { cert: certificate('server.pem'), key: certificate('server.key') } });
+    const socket = connected('localhost', port, secure);
+    const receiving = run(socket.ReceiveUntilByteAsync(10));
+    while (!socket.ReceivedCount) await sleep(5);
+    socket.AbortCurrent = true;
+    await receiving;
+    assert.equal(socket.ReceiveFailReason, 6);
+    ok(socket, socket.Close(200));
+  }
+  const { port } = await serve(t, endless, { bytes: [120], cert: certificate('server.pem'), key: certificate('server.key') });
+  const socket = connected('localhost', port, true, { MaxReadIdleMs: 200 });
+  assert.equal(socket.ConvertFromSsl(), false);
+  assert.match(socket.LastErrorText, /goes on sending TLS records/);
 });

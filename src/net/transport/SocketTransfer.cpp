@@ -121,6 +121,8 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
     const uint32_t reserved = uint32_t(std::min<size_t>(most, 4096));
     // After a read that got less than it asked for there is hardly more yet: waiting at once saves a call in vain.
     for (bool wait = m_drained && timeoutMs != pollOnce;; wait = true) {
+        // A peer that never stops sending leaves nothing to wait for.
+        if (io.queryAbort(log)) return failAborted(io, "Socket recv aborted by application", log);
         if (wait && !waitFor(socket, true, timeoutMs, io, log))
             return io.found.aborted && fail(log, "Socket recv aborted by application");
         if (m_throttleDown.throttle(reserved, io, log))

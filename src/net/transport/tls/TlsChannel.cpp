@@ -262,11 +262,12 @@ bool SChannelQuarvel::sendCloseNotify(const SocketParams& io, LogBase& log) {
     return m_protocol.sendCloseNotify(longest, io, log) || fail(log, "Failed to send SSL/TLS close notify.");
 }
 
-bool SChannelQuarvel::readCloseNotify(uint32_t waitMs, const SocketParams& io, LogBase& log) {
+bool SChannelQuarvel::readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, const SocketParams& io,
+                                      LogBase& log) {
     if (!m_receiving.tryEnterCriticalSection()) return false;  // the thread that reads will see it
     if (log.isVerbose()) log.LogInfo("reading SSL/TLS close notify...");
     LogNull quiet;
-    const bool received = m_protocol.readCloseNotify(waitMs, io, globalSettings().verboseTls ? log : quiet);
+    const bool received = m_protocol.readCloseNotify(data, waitMs, io, globalSettings().verboseTls ? log : quiet);
     m_receiving.leaveCriticalSection();
     if (!received && log.isVerbose())
         log.LogInfo(
@@ -285,14 +286,17 @@ bool SChannelQuarvel::close(uint32_t waitMs, bool abortive, const SocketParams& 
     constexpr uint32_t longestBelow = 300;  // everything has been said
     LogContextExitor context(log, "shutdownChannel");
     const bool answered = !abortive && m_endpoint.isConnected(log) && sendFinOnly(log) &&
-                          readCloseNotify(waitMs ? waitMs : usualWait, io, log);
+                          readCloseNotify(TlsProtocol::Late::drop, waitMs ? waitMs : usualWait, io, log);
     return m_endpoint.closeEndpoint(waitMs ? std::min(waitMs, longestBelow) : longestBelow, abortive, io, log) &&
            answered;
 }
 
 Ref<Carrier> SChannelQuarvel::end(DataBuffer& unread, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     constexpr uint32_t longest = 10'000;  // many a peer never answers
-    if (sendCloseNotify(io, log)) readCloseNotify(timeoutMs ? std::min(timeoutMs, longest) : longest, io, log);
+    if (sendCloseNotify(io, log) &&
+        !readCloseNotify(TlsProtocol::Late::keep, timeoutMs ? std::min(timeoutMs, longest) : longest, io, log) &&
+        io.found.fatal)
+        return (fail(log, "The peer goes on sending TLS records."), nullptr);  // they are no plain text
     m_surplus.takeAll(unread);
     while (m_protocol.holdsApplicationData() && m_protocol.receiveApplicationData(unread, pollOnce, io, log)) {
     }

@@ -52,7 +52,7 @@ private:
     bool checkServerCertRequirement(const ConnectionSettings& settings, const SocketParams& io, LogBase& log) const;
     bool awaitRenegotiation(uint32_t timeoutMs, const SocketParams& io, LogBase& log) const;
     bool sendCloseNotify(const SocketParams& io, LogBase& log);
-    bool readCloseNotify(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    bool readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, const SocketParams& io, LogBase& log);
 
     TlsEndpoint m_endpoint;
     TlsProtocol m_protocol;

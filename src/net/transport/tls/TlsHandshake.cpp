@@ -40,7 +40,10 @@ bool TlsHandshake::refuse(TlsAlert alert, int reason, TextView message) {
 
 bool TlsHandshake::readHandshakeMessages(Awaited awaited, int reason) {
     using Arrival = TlsRecordLayer::Arrival;
+    constexpr size_t longestTranscript = 4 << 20;
     for (;;) {
+        if (m_transcript.getSize() > longestTranscript)
+            return refuse(TlsAlert::unexpectedMessage, 102, "The peer's handshake has no end.");
         const int type = m_records.peekHandshakeMessageType();
         if (type >= 0 && isKnownTlsMessage(TlsMessageType(type))) return true;
         if (type >= 0) {

@@ -292,14 +292,24 @@ bool TlsProtocol::sendCloseNotify(uint32_t timeoutMs, const SocketParams& io, Lo
     return c.records.sendAlert(TlsAlertLevel::warning, TlsAlert::closeNotify, timeoutMs, io, log);
 }
 
-bool TlsProtocol::readCloseNotify(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+bool TlsProtocol::readCloseNotify(Late data, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     using Arrival = TlsRecordLayer::Arrival;
     Connection& c = *m_connection;
     std::lock_guard reading(c.readLock);
+    const uint32_t limit = waitLimit(timeoutMs), start = ProgressMonitor::clock();
+    DataBuffer dropped;
     while (!c.records.isCloseNotifyReceived()) {
-        const Arrival arrival = c.records.readIncomingMessages(timeoutMs, io, log);
+        const uint32_t waited = ProgressMonitor::clock() - start;
+        if (waited >= limit) {
+            io.found.fatal = true;  // unlike one that says nothing
+            return fail(log, "The peer goes on sending.");
+        }
+        const Arrival arrival = c.records.readIncomingMessages(limit - waited, io, log);
         if (arrival == Arrival::failure || arrival == Arrival::fatalAlert)
             return fail(log, "Failed to read TLS close-notify");
+        if (data == Late::keep) continue;
+        c.records.takeApplicationData(dropped);
+        dropped.clear();
     }
     return true;
 }

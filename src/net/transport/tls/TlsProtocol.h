@@ -57,8 +57,9 @@ public:
     bool receiveApplicationData(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendApplicationData(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendCloseNotify(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    // Waits for the peer's. Data that still arrive are kept for the next receive.
-    bool readCloseNotify(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Waits for the peer's, at most this long in all. Data that still arrive are kept for the next receive, or dropped.
+    enum class Late { keep, drop };
+    bool readCloseNotify(Late data, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
     // The connection
     bool isHandshakeComplete() const;

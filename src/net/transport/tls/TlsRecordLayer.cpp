@@ -13,6 +13,8 @@ namespace {
 constexpr size_t headerSize = TlsSecurityParams::headerSize;
 // No certificate chain comes near it.
 constexpr size_t maxMessageSize = 1 << 20;
+// In a row. Some senders put an empty record before each with data.
+constexpr int mostIdleRecords = 32;
 
 uint32_t atLeastThreeSeconds(uint32_t timeoutMs) { return timeoutMs && timeoutMs < 3000 ? 3000 : timeoutMs; }
 
@@ -36,6 +38,7 @@ void logRecord(TlsContentType type, uint16_t version, size_t size, LogBase& log)
 void TlsRecordLayer::reset() {
     m_version = TlsVersion::none;
     m_established = m_closeNotify = m_holdsData = false;
+    m_idleRecords = 0;
     m_record.clear();
     m_partialMessage.clear();
     m_applicationData.clear();
@@ -107,8 +110,13 @@ TlsRecordLayer::Arrival TlsRecordLayer::readIncomingMessages(uint32_t timeoutMs,
     m_plain.clear();
     const bool readable = ignored || m_read->decryptRecord(m_record.bytes(), type, m_plain, log);
     m_record.clear();
-    if (ignored) return Arrival::other;
     if (!readable) return refuse(TlsAlert::badRecordMac, io, log);
+    m_idleRecords = ignored || m_plain.isEmpty() || type == TlsContentType::alert ? m_idleRecords + 1 : 0;
+    if (m_idleRecords > mostIdleRecords) {
+        log.LogError("The peer sends nothing but empty records and warnings.");
+        return refuse(TlsAlert::unexpectedMessage, io, log);
+    }
+    if (ignored) return Arrival::other;
     return processTlsRecord(type, m_plain, io, log);
 }
 

@@ -92,6 +92,7 @@ private:
 
     DataBuffer m_record;  // as much of it as has come
     DataBuffer m_plain, m_partialMessage, m_applicationData;
+    int m_idleRecords = 0;  // that brought nothing, since the last that did
     std::deque<TlsHandshakeMessage> m_messages;
     std::unique_ptr<TlsSecurityParams> m_read = std::make_unique<TlsSecurityParams>();
     std::atomic<bool> m_closeNotify = false, m_holdsData = false;
