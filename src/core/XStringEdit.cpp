@@ -215,20 +215,25 @@ void XString::shortenNumChars(size_t count) {
 
 namespace {
 
-// Ordinary letters are changed in place; others may take more or fewer bytes.
 void mapCharacters(StringBuffer& text, char32_t (*map)(char32_t)) {
     StringBuffer result;
     result.setSecure(text.isSecure());
-    result.ensureExtraCapacity(text.getSize());
+    // The other case of a letter takes at most three bytes for its two.
+    auto* const start = reinterpret_cast<char*>(result.store().makeRoom(text.getSize() + text.getSize() / 2 + 4));
+    char* to = start;
     for (const char *at = text.getString(), *end = at + text.getSize(); at < end;) {
+        if (uint8_t(*at) < 0x80) {
+            *to++ = char(map(uint8_t(*at++)));
+            continue;
+        }
         const char* from = at;
         char32_t c = nextUtf8(at, end), other = map(c);
-        char bytes[4];
         if (c == other)
-            result.append({from, size_t(at - from)});
+            to = std::copy(from, at, to);
         else
-            result.append({bytes, encodeUtf8(other, bytes)});
+            to += encodeUtf8(other, to);
     }
+    result.store().setSize(size_t(to - start));
     text.takeSb(result);
 }
 
