@@ -37,6 +37,15 @@ DataBuffer byteOrderMark(int codePage) {
     return mark;
 }
 
+// Text that only changed its file still has the mark with which it came. PDF documents stay as they are.
+void renewMark(DataBuffer& text, int codePage, bool wanted) {
+    if (text.beginsWith("%PDF-1", 6)) return;
+    const DataBuffer mark = byteOrderMark(codePage);
+    const bool isThere = !mark.isEmpty() && text.beginsWith(mark.getData(), mark.getSize());
+    if (isThere && !wanted) text.removeChunk(0, int(mark.getSize()));
+    if (wanted && !isThere) text.insertAt(0, mark.getData(), mark.getSize());
+}
+
 void asQuotedPrintable(const DataBuffer& bytes, StringBuffer& out) {
     ContentCoding coding;
     coding.setLineLength(9'999'999);
@@ -329,10 +338,9 @@ bool ClsCharset::WriteStringToFile(const XString& text, const XString& path, con
     return frame.finish(FileSys::writeFileDb(path, bytes, log));
 }
 
-bool ClsCharset::writeConverted(const XString& path, bool withPreamble, const DataBuffer& bytes, LogBase& log) {
-    DataBuffer mark = withPreamble ? byteOrderMark(m_to.codePage) : DataBuffer();
-    if (FileSys::writeFileWithHeader(path, mark.getData(), mark.getSize(), bytes.getData(), bytes.getSize(), log))
-        return true;
+bool ClsCharset::writeConverted(const XString& path, bool withPreamble, DataBuffer& bytes, LogBase& log) {
+    renewMark(bytes, m_to.codePage, withPreamble);
+    if (FileSys::writeFileDb(path, bytes, log)) return true;
     log.LogError("Failed to write output file");
     return false;
 }
@@ -352,9 +360,9 @@ bool ClsCharset::convertLargeFile(const XString& inPath, const XString& outPath,
     EncodingConvert convert;
     setupConverter(convert);
     TextPieces pieces(m_from.codePage);
-    DataBuffer piece, ready, converted = withPreamble ? byteOrderMark(m_to.codePage) : DataBuffer();
+    DataBuffer piece, ready, converted;
     piece.appendCharN(0, 128'000);
-    bool complete = true;
+    bool complete = true, begun = false;
     for (bool atEnd = false; !atEnd;) {
         size_t count = 0;
         if (!input.readBytes(piece.bytesRw().data(), piece.getSize(), count, atEnd, log)) {
@@ -366,6 +374,10 @@ bool ClsCharset::convertLargeFile(const XString& inPath, const XString& outPath,
             complete &=
                 convert.EncConvert(pieces.codePage(), m_to.codePage, ready.getData(), ready.getSize(), converted, log);
         if (!ready.isEmpty()) convert.setContinues();
+        if (!begun && (!ready.isEmpty() || atEnd)) {
+            renewMark(converted, m_to.codePage, withPreamble);
+            begun = true;
+        }
         if (!output.handle().writeBytes(converted.getData(), converted.getSize(), log)) {
             log.LogError("Failed to write output file");
             return false;
@@ -400,7 +412,10 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     saveInput(input);
     EncodingConvert convert;
     setupConverter(convert);
-    if (!convert.EncConvert(m_from.codePage, m_to.codePage, input.getData(), input.getSize(), output, log)) {
+    TextPieces whole(m_from.codePage);  // knows the byte order that the text's mark tells
+    DataBuffer text;
+    whole.add(input.bytes(), true, text);
+    if (!convert.EncConvert(whole.codePage(), m_to.codePage, text.getData(), text.getSize(), output, log)) {
         log.LogDataSb("from_charset", m_from.name);
         log.LogDataSb("to_charset", m_to.name);
         log.LogDataX("filename", inPath);

@@ -74,7 +74,7 @@ private:
     bool convertToUtf16(const DataBuffer& bytes, DataBuffer& out, LogBase& log);
     bool convertFile(const XString& inPath, const XString& outPath, bool withPreamble, LogBase& log);
     bool convertLargeFile(const XString& inPath, const XString& outPath, bool withPreamble, LogBase& log);
-    bool writeConverted(const XString& path, bool withPreamble, const DataBuffer& bytes, LogBase& log);
+    bool writeConverted(const XString& path, bool withPreamble, DataBuffer& bytes, LogBase& log);
     bool conforms(const XString& charset, const DataBuffer& bytes, LogBase& log);
     static void decodeEntities(StringBuffer& utf8, int toCodePage, DataBuffer& out, LogBase& log);
 

@@ -80,6 +80,13 @@ test('files of any size are converted, onto themselves too', () => {
     }
     assert.ok(between('utf-8', 'utf-16').ConvertFile(file, out));
     assert.equal(fs.readFileSync(out).length, 2 + 2 * text.length);
+    // A mark is written once, and tells the byte order.
+    fs.writeFileSync(out, Buffer.from('feff00e9', 'hex'));
+    for (const [to, withMark, expected] of [['utf-16', true, 'fffee900'], ['utf-16', true, 'fffee900'], ['utf-16', false, 'e900']]) {
+      assert.ok(between('utf-16', to)[withMark ? 'ConvertFile' : 'ConvertFileNoPreamble'](out, out));
+      assert.equal(fs.readFileSync(out, 'hex'), expected);
+    }
+    assert.ok(between('utf-8', 'utf-16').ConvertFile(file, out));
     assert.ok(!between('utf-8', 'base64').ConvertFile(file, out));
     assert.equal(fs.readFileSync(out).length, 2 + 2 * text.length);
   } finally {
