@@ -202,6 +202,7 @@ test('a failure says what went wrong', async (t) => {
   const aborted = connected(port, { HeartbeatMs: 50, AbortCheck: () => true });
   assert.equal(aborted.ReceiveString(), null);
   assert.equal(aborted.ReceiveFailReason, 6);
+  assert.match(aborted.LastErrorText, /socketErr: Socket operation aborted by application/);
   // A peer that stops reading
   const stuck = connected(port, { MaxSendIdleMs: 200, SoSndBuf: 4096 });
   ok(stuck, stuck.SendString('{'));  // which it waits to understand
@@ -213,14 +214,15 @@ test('one call receives while others send, ask and close', async (t) => {
   const socket = connected(port, { MaxReadIdleMs: 0 });
   const first = run(socket.ReceiveStringAsync());
   await sleep(50);
+  assert.equal(socket.ReceiveBytes().length, 0);
+  assert.equal(socket.ReceiveFailReason, 12);
   ask(socket, ['answer']);
   assert.ok(socket.IsConnected && socket.RemotePort === port);
   assert.equal((await first).GetResultString(), 'answer');
+  assert.equal(socket.ReceiveFailReason, 0);
 
   const waiting = run(socket.ReceiveStringAsync());
   await sleep(50);
-  assert.equal(socket.ReceiveBytes().length, 0);
-  assert.equal(socket.ReceiveFailReason, 12);
   assert.equal(socket.Connect('127.0.0.1', port, false, 1000), false);
   assert.match(socket.LastErrorText, /Cannot recreate socket because it is in use/);
   assert.ok(socket.Close(100));

@@ -20,8 +20,9 @@ bool ClsSocket::Call::takeSide() {
 }
 
 bool ClsSocket::Call::finish(bool success) {
+    m_socket.m_lastMethodFailed = !success;
+    if (m_busy && reason() == busy) reason() = noReason;  // of a call that was refused meanwhile
     if (!success) {
-        m_socket.m_lastMethodFailed = true;
         if (m_busy && reason() == noReason) reason() = failReasonOf(io);
         if (reason() == noReason) reason() = otherReason;
     }
@@ -96,7 +97,7 @@ bool ClsSocket::Call::receiveUntilByte(int byte, DataBuffer& out) {
     takeHeld(SIZE_MAX, out, "ReceiveUntilByte0");
     for (;;) {
         const size_t before = out.getSize();
-        if (!receive(SIZE_MAX, out)) return false;
+        if (!receive(SIZE_MAX, out)) return explainFailure();
         const std::span<const uint8_t> arrived = out.bytes().subspan(before);
         const auto found = std::ranges::find(arrived, last);
         if (found == arrived.end()) {

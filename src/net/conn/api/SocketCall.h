@@ -71,6 +71,9 @@ public:
     bool send(std::span<const uint8_t> bytes, const char* record);
     bool sendNumber(const DataBuffer& bytes, const char* record);
 
+    // Tells the log what the connection found. Always false.
+    bool explainFailure() { return (io.logSocketResults("socketErr", log()), false); }
+
     // Gives what an output holds from there on to the session log.
     void record(const char* name, const DataBuffer& bytes, size_t from = 0) {
         m_socket.record(name, bytes.bytes().subspan(from));

@@ -23,9 +23,7 @@ void appendTo(ClsBinData& out, const DataBuffer& bytes) {
 }  // namespace
 
 bool ClsSocket::receiveSome(Call& call, DataBuffer& out) {
-    if (call.receiveOnce(out, "ReceiveBytes0", "ReceiveBytes")) return true;
-    call.io.logSocketResults("socketErr", call.log());
-    return false;
+    return call.receiveOnce(out, "ReceiveBytes0", "ReceiveBytes") || call.explainFailure();
 }
 
 bool ClsSocket::ReceiveBytes(DataBuffer& out, ProgressEvent* progress) {

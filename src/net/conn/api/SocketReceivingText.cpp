@@ -74,7 +74,7 @@ bool ClsSocket::receiveText(Call& call, XString& out) {
     const bool received = call.begin() && call.receiveOnce(bytes, "ReceiveString0", "ReceiveString1");
     const size_t whole = received ? completeText(call, bytes, charset) : 0;
     call.giveBack(bytes.bytes().subspan(whole));
-    if (!whole) return fail(call.log(), "Received 0 bytes for string.");
+    if (!whole) return fail(call.log(), "Received 0 bytes for string.") || call.explainFailure();
     bytes.shorten(bytes.getSize() - whole);
     decodeText(bytes, text, call.log());
     if (text.isEmpty()) explainNoText(bytes, charset, call.log());
@@ -127,7 +127,7 @@ bool ClsSocket::ReceiveStringMaxN(int maxBytes, XString& out, ProgressEvent* pro
         held.addToViewIdx(bytes.getSize());
         call.record("ReceiveMaxN1", bytes);
     } else {
-        if (!call.receiveOnce(bytes, "ReceiveMaxN0", "ReceiveMaxN2")) return call.finish(false);
+        if (!call.receiveOnce(bytes, "ReceiveMaxN0", "ReceiveMaxN2")) return call.finish(call.explainFailure());
         const size_t complete = completeText(call, bytes, charset);
         const size_t whole = cutText(bytes.bytes().first(complete), most, charset);
         call.giveBack(bytes.bytes().subspan(whole));
