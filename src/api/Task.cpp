@@ -72,6 +72,22 @@ ClsTask::ClsTask(Ref<ClsBase> caller, const ClassBinding& callerClass, const Mem
     setStatus(TaskStatus::loaded);
 }
 
+// Of the arguments and the result. Objects among the arguments tell of themselves.
+size_t ClsTask::getHeapSize() const {
+    auto sizeOf = [](const Arguments::Value& value) -> size_t {
+        if (auto* text = std::get_if<XString>(&value)) return text->getSizeUtf8();
+        if (auto* bytes = std::get_if<DataBuffer>(&value)) return bytes->getSize();
+        return 0;
+    };
+    size_t size = sizeOf(m_result.value);
+    for (auto& value : m_arguments.values()) size += sizeOf(value);
+    auto* object = std::get_if<Ref<ClsBase>>(&m_result.value);
+    if (!object || !*object || !(*object)->tryEnterCriticalSection()) return size;
+    size += (*object)->getHeapSize();
+    (*object)->leaveCriticalSection();
+    return size;
+}
+
 void ClsTask::get_ResultErrorText(XString& out) {
     CritSecExitor lock(m_textLock);
     out.copyFromX(m_resultErrorText);

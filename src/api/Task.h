@@ -49,6 +49,7 @@ public:
     ClsTask() = default;  // an empty task, which cannot run
     ClsTask(Ref<ClsBase> caller, const ClassBinding& callerClass, const Member& member, Arguments arguments);
 
+    size_t getHeapSize() const override;
     bool get_KeepProgressLog() const { return m_progress.keepProgressLog; }
     void put_KeepProgressLog(bool keep) { m_progress.keepProgressLog = keep; }
     int get_PercentDone() const { return m_progress.lastPercent(); }

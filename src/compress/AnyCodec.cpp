@@ -225,6 +225,10 @@ bool QuarvelCompress::endDecompress(DataBuffer& out, const _qvIoParams& io, LogB
     }
 }
 
+size_t QuarvelCompress::getHeapSize() const {
+    return m_deflate.getHeapSize() + m_bzip2.getHeapSize() + (m_ppmd ? m_ppmd->getHeapSize() : 0);
+}
+
 bool QuarvelCompress::endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     const bool deflated = algorithm == rawDeflate || algorithm == zlib;
     bool cutOff = deflated && m_deflate.awaitsMore();

@@ -48,6 +48,8 @@ public:
     // The same, but false when the data were cut off, where their format tells.
     bool endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
+    size_t getHeapSize() const;  // of open streams
+
 private:
     DeflateForm form() const { return algorithm == zlib ? DeflateForm::zlib : DeflateForm::bare; }
     PpmdDriver& ppmdEngine();

@@ -46,6 +46,9 @@ public:
     bool endDecompressDb(DataBuffer& out, const _qvIoParams& io, LogBase& log);
     void endStream();
 
+    // What the library takes for an open stream, about
+    size_t getHeapSize() const { return m_stream ? 3 << 20 : 0; }
+
     // True when the last decompression ran out of input within a stream.
     bool wasCutOff() const { return m_cutOff; }
 

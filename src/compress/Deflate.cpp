@@ -198,6 +198,8 @@ bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& o
     return m_inflater->inflateBlock(data, unconsumed, output, monitor, log);
 }
 
+size_t QuarvelDeflate::getHeapSize() const { return (m_stream ? 400 << 10 : 0) + (m_inflater ? 100 << 10 : 0); }
+
 bool QuarvelDeflate::awaitsMore() const { return m_inflater && !m_inflater->isFinished(); }
 
 bool QuarvelDeflate::endDecompress(DataBuffer&, ProgressMonitor*, LogBase&) {

@@ -70,6 +70,7 @@ public:
     bool endDecompress(DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
     // Whether the stream that is open for reading goes on behind what came.
     bool awaitsMore() const;
+    size_t getHeapSize() const;  // of the streams, about
 
 private:
     enum class Step { compress, flush, store, finish };

@@ -37,18 +37,28 @@ bool PpmdDriver::start(Stream stream, LogBase& log) {
     m_state->decoderStarted = false;
     m_state->unread.clear();
     m_stream = stream;
+    m_wasStarted = true;
     return true;
 }
 
+// The model takes 10 MB, which an object that waits for its next use need not keep.
+bool PpmdDriver::end(bool done) {
+    m_stream = Stream::none;
+    m_state->model.end();
+    return done;
+}
+
+size_t PpmdDriver::getHeapSize() const { return m_state->model.started() ? heapBytes : 0; }
+
 bool PpmdDriver::encodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     CritSecExitor lock(*this);
-    return start(Stream::none, log) && ppmdEncode(m_state->model, m_state->encoder, in, out, io, log) &&
-           ppmdEncodeEnd(m_state->model, m_state->encoder, out, io, log);
+    return end(start(Stream::none, log) && ppmdEncode(m_state->model, m_state->encoder, in, out, io, log) &&
+               ppmdEncodeEnd(m_state->model, m_state->encoder, out, io, log));
 }
 
 bool PpmdDriver::decodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     CritSecExitor lock(*this);
-    return start(Stream::none, log) && ppmdDecode(m_state->model, in, out, io, log);
+    return end(start(Stream::none, log) && ppmdDecode(m_state->model, in, out, io, log));
 }
 
 bool PpmdDriver::CompressBytes(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
@@ -88,7 +98,7 @@ bool PpmdDriver::MoreCompress(const DataBuffer& in, DataBuffer& out, const _qvIo
     CritSecExitor lock(*this);
     if (in.isEmpty()) return true;
     if (m_stream != Stream::compressing) {
-        log.LogError(m_state->model.started() ? "No min context!" : "Sub-allocator not yet started.");
+        log.LogError(m_wasStarted ? "No min context!" : "Sub-allocator not yet started.");
         return false;
     }
     _qvMemoryDataSource source(in.bytes());
@@ -102,9 +112,8 @@ bool PpmdDriver::EndCompress(DataBuffer& out, const _qvIoParams& io, LogBase& lo
         log.LogError("PPMD EncodeStreamingEnd - no min context!");
         return false;
     }
-    m_stream = Stream::none;
     OutputDataBuffer output(out);
-    return ppmdEncodeEnd(m_state->model, m_state->encoder, output, io, log);
+    return end(ppmdEncodeEnd(m_state->model, m_state->encoder, output, io, log));
 }
 
 bool PpmdDriver::BeginDecompress(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
@@ -134,9 +143,7 @@ bool PpmdDriver::EndDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& 
         log.LogInfo("PPM stream has already ended, flushing remainder to output...");
         return true;
     }
-    const bool done = decodeMore(true, out, io, log);
-    m_stream = Stream::none;
-    return done;
+    return end(decodeMore(true, out, io, log));
 }
 
 // Decodes what the bytes received so far allow.
@@ -157,7 +164,7 @@ bool PpmdDriver::decodeMore(bool last, DataBuffer& out, const _qvIoParams& io, L
     s.unread.erase(s.unread.begin(), s.unread.end() - ptrdiff_t(input.available()));
     if (ended) {
         log.LogInfo("Reached end of PPM compressed data.");
-        m_stream = Stream::none;
+        end(true);
     }
     return true;
 }

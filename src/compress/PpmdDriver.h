@@ -36,6 +36,9 @@ public:
     bool MoreDecompress(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool EndDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
+    // Nothing unless a stream is open.
+    size_t getHeapSize() const;
+
     bool encodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
     bool decodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
 
@@ -44,10 +47,12 @@ private:
     enum class Stream { none, compressing, decompressing };
 
     bool start(Stream stream, LogBase& log);
+    bool end(bool done);
     bool decodeMore(bool last, DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
     std::unique_ptr<State> m_state;
     Stream m_stream = Stream::none;  // the one that is open in pieces
+    bool m_wasStarted = false;
 };
 
 }  // namespace quarvel

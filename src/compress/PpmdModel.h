@@ -35,6 +35,8 @@ public:
     // Takes memory for a fresh model. The order is 2 to 16.
     bool start(unsigned order, size_t heapBytes, unsigned restoration);
     bool started() const { return m_heap.allocated(); }
+    // Gives the memory back.
+    void end() { m_heap.release(); }
 
     void encode(std::span<const uint8_t> bytes, PpmdRangeEncoder& coder, std::vector<uint8_t>& out);
     void encodeEnd(PpmdRangeEncoder& coder, std::vector<uint8_t>& out);

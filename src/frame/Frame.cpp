@@ -240,6 +240,7 @@ void onRun(const FunctionCallbackInfo<Value>& info) {
         info.GetReturnValue().Set(task->refuseToRun(busyText));
     } else {
         info.GetReturnValue().Set(task->RunSynchronously());
+        data.environment.reportSize(*wrapper);
     }
 }
 

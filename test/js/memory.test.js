@@ -4,7 +4,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Asn, Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
+const { Asn, Compression, Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
 
 const builder = (text) => {
   const made = new StringBuilder();
@@ -22,6 +22,8 @@ const works = {
   Asn: () => new Asn().LoadEncoded(octets, 'base64'),
   Buffers: () => new Gzip().UncompressMemory(packed),
   texts: () => json.GetAsString(),
+  Task: () => new Gzip().UncompressMemoryAsync(packed).Run(),
+  Compression: () => new Compression().BeginCompressBytes(packed),
   JsonObject: () => new JsonObject().LoadSb(json),
   Xml: () => new Xml().LoadSb(xml, true),
   StringArray: () => new StringArray().LoadFromText(json.GetAsString().replaceAll(',', '\n')),

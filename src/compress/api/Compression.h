@@ -20,6 +20,7 @@ class ClsStringBuilder;
 class ClsCompression final : public ClsBase {
 public:
     ClsCompression();
+    size_t getHeapSize() const override { return m_compress.getHeapSize(); }
 
     void get_Algorithm(XString& out) const;
     void put_Algorithm(const XString& name);
