@@ -214,3 +214,13 @@ test('a peer that never stops holds up nobody', async (t) => {
   assert.equal(socket.ConvertFromSsl(), false);
   assert.match(socket.LastErrorText, /goes on sending TLS records/);
 });
+
+test('Close ends a connect that waits for an answer', async (t) => {
+  const { port, said } = await serve(t, () => net.createServer((socket) => (socket.on('error', () => {}), tell('caller'))));
+  const socket = made({ MaxReadIdleMs: 0 });
+  const connecting = run(socket.ConnectAsync('localhost', port, true, 0));
+  await said(1);
+  ok(socket, socket.Close(100));
+  assert.equal((await connecting).TaskSuccess, false);
+  assert.equal(socket.ConnectFailReason, 4);
+});

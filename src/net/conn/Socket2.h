@@ -238,6 +238,7 @@ private:
                  const std::function<bool(QuarvelSocket&)>& connect);
     bool startTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, TlsStart start,
                   const SocketParams& io, LogBase& log);
+    static bool failClosed(const SocketParams& io, LogBase& log);
     void rememberPeer(TextView host, int port);
     bool sendPiece(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io,
                    LogBase& log);

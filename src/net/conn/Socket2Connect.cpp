@@ -119,13 +119,16 @@ bool Socket2::openTcp(const ConnectionSettings& settings, const SocketParams& io
         if (m_tcpNoDelay) socket->setTcpNoDelay(true, log);
         return true;
     }
-    if (connected) {
-        io.found.aborted = true;
-        io.found.connectFailReason = connectAborted;
-        log.LogError("Closed by another thread while connecting.");
-    }
+    if (connected) failClosed(io, log);
     sockCloseNoLog(Closing::quick, 60);
     return false;
+}
+
+// This is no failure that another try could mend.
+bool Socket2::failClosed(const SocketParams& io, LogBase& log) {
+    io.found.aborted = true;
+    io.found.connectFailReason = connectAborted;
+    return fail(log, "Closed by another thread while connecting.");
 }
 
 bool Socket2::listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io,

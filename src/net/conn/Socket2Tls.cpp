@@ -30,6 +30,7 @@ bool Socket2::startTls(TextView host, const ConnectionSettings& settings, uint32
                              : tls->startAsClient(start.withConnection ? Start::connected : Start::converted, host,
                                                   settings, timeoutMs, io, log);
     if (success && replaceTop(below, tls)) return true;
+    if (top() != below) return failClosed(io, log);
     sockCloseNoLog(Closing::quick, 60);
     return false;
 }
