@@ -251,6 +251,7 @@ test('Firebase events keep a copy up to date', () => {
     [base, 'FirebaseApplyEvent', ['Put', event('/b/c', 5)], true, '{"b":{"c":5,"e":2}}'],
     [base, 'FirebaseApplyEvent', ['put', event('/b/c', null)], true, '{"b":{"e":2}}'],
     [base, 'FirebaseApplyEvent', ['put', event('/b', ['x', 1])], true, '{"b":["x",1]}'],
+    [base, 'FirebaseApplyEvent', ['put', event('/b', 1.5e-9)], true, '{"b":1.5e-9}'],
     [base, 'FirebaseApplyEvent', ['patch', event('/b', { d: [3], c: { x: 1 } })], true,
       '{"b":{"c":{"x":1},"e":2,"d":[3]}}'],
     [base, 'FirebaseApplyEvent', ['patch', event('/new/one', { d: 3 })], true, '{"b":{"c":1,"e":2},"new":{"one":{"d":3}}}'],

@@ -44,6 +44,16 @@ bool isPlainNumber(std::string_view text) {
     return digits() && text.empty();
 }
 
+// A number of an event may be 1.5e-9 too.
+bool isNumber(std::string_view text) {
+    const size_t mark = text.find_first_of("eE");
+    if (mark == text.npos) return isPlainNumber(text);
+    std::string_view exponent = text.substr(mark + 1);
+    if (exponent.starts_with('-') || exponent.starts_with('+')) exponent.remove_prefix(1);
+    return isPlainNumber(text.substr(0, mark)) && !exponent.empty() &&
+           exponent.find_first_not_of("0123456789") == exponent.npos;
+}
+
 JsonNode parsed(std::string_view text, JsonNode::Kind kind) {
     JsonNode node(kind);
     DataBuffer data;
@@ -57,7 +67,7 @@ JsonNode parsed(std::string_view text, JsonNode::Kind kind) {
 
 JsonNode valueFor(TextView given, JsonType type) {
     const std::string text = trimmed(given);
-    const bool isWord = text == "true" || text == "false" || isPlainNumber(text);
+    const bool isWord = text == "true" || text == "false" || (type == JsonType::number ? isNumber(text) : isPlainNumber(text));
     if (type == JsonType::string && !isWord) return jsonString(given);
     if (text.starts_with('{')) return parsed(text, JsonNode::Kind::object);
     if (type == JsonType::array) return parsed(text, JsonNode::Kind::array);
