@@ -147,6 +147,8 @@ void TreeNode::link(size_t index, TreeNode& node) {
     m_document->m_lastSearch.reset();
     auto& last = m_document->m_lastCount;
     if (last.parent == this) last.count += node.tagMatches(last.tag);
+    auto& first = m_document->m_firstTags;
+    if (first.parent == this && !first.children.empty()) first.children.emplace(node.getTag(), &node);
 }
 
 void TreeNode::unlink() {
@@ -284,7 +286,27 @@ TreeNode* TreeNode::nthChild(int n, Matches matches) const {
     return nullptr;
 }
 
+TreeNode* TreeNode::firstChildWithTag(std::string_view tag) const {
+    auto& first = m_document->m_firstTags;
+    if (first.parent != this) {
+        first.parent = this;
+        first.numCompared = 0;
+        first.children.clear();
+    }
+    if (!first.children.empty()) {
+        auto found = first.children.find(tag);
+        return found == first.children.end() ? nullptr : found->second;
+    }
+    TreeNode* child = getFirstChild();
+    for (; child && child->getTag() != tag; child = child->m_next) ++first.numCompared;
+    constexpr int fewChildren = 64;
+    if (getNumChildren() > fewChildren && first.numCompared > 8 * size_t(getNumChildren()))
+        for (TreeNode* each = getFirstChild(); each; each = each->m_next) first.children.emplace(each->getTag(), each);
+    return child;
+}
+
 TreeNode* TreeNode::getNthChildWithTag(TextView tag, int n) const {
+    if (n == 0 && !tag.view().starts_with("*:")) return firstChildWithTag(tag);
     if (n <= 0) return nthChild(n, [&](const TreeNode& child) { return child.tagMatches(tag); });
     auto& last = m_document->m_lastNth;
     const bool goesOn = last.parent == this && last.n <= n && last.tag == tag.view();

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "core/HeapTally.h"
@@ -48,7 +49,10 @@ private:
     // Where the last looks ended, so that a loop goes on from there. What changes the tree forgets them, unless it only
     // adds a last child.
     void forgetPlaces();
-    void forgetTags() { m_lastNth.parent = m_lastCount.parent = nullptr; }
+    void forgetTags() {
+        m_lastNth.parent = m_lastCount.parent = m_firstTags.parent = nullptr;
+        m_firstTags.children.clear();
+    }
     std::unique_ptr<LevelWalk> m_lastSearch;
     struct {
         const TreeNode* parent = nullptr;
@@ -61,6 +65,12 @@ private:
         std::string tag;
         int count = 0;
     } m_lastCount;
+    // The first child of each tag, once looks among many children have cost more than that.
+    struct {
+        const TreeNode* parent = nullptr;
+        size_t numCompared = 0;
+        std::unordered_map<std::string_view, TreeNode*> children;
+    } m_firstTags;
 };
 
 // An element.
@@ -249,6 +259,7 @@ private:
     void removeChildrenIf(Remove remove);
     template <class Matches>
     TreeNode* nthChild(int n, Matches matches) const;
+    TreeNode* firstChildWithTag(std::string_view tag) const;
     template <class Compare>
     bool compareContent(Compare compare) const;
     template <class Matches>

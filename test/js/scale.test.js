@@ -24,6 +24,31 @@ const cases = {
     xml.RemoveChild('other');
     assert.equal(xml.NumChildrenHavingTag('item'), count);
   },
+  'XML children of many tags': () => {
+    const xml = new Xml();
+    times((i) => xml.UpdateChildContent(`t${i}`, String(i)));
+    times((i) => { if (xml.GetChildContent(`t${i}`) !== String(i)) assert.fail(i); });
+    assert.equal(xml.NumChildren, count);
+
+    // What is remembered of tags holds through every change.
+    const few = new Xml(), model = [];  // tag and content
+    const changes = [
+      (i) => (few.NewChild2(`t${i % 150}`, `${i}`), model.push([`t${i % 150}`, `${i}`])),
+      (i) => (few.InsertChildTreeBefore(i % 100, made(i)), model.splice(i % 100, 0, [`t${i % 150}`, `${i}`])),
+      (i) => (few.RemoveChildByIndex(i % 100), model.splice(i % 100, 1)),
+      (i) => (few.GetChild(i % 100).Tag = `t${i * 7 % 150}`, model[i % 100][0] = `t${i * 7 % 150}`),
+      (i) => (few.SortByContent(i % 2 === 0), model.sort(([, a], [, b]) => (a < b ? -1 : 1) * (i % 2 ? -1 : 1))),
+    ];
+    const made = (i) => { const child = new Xml(); child.Tag = `t${i % 150}`; child.Content = `${i}`; return child; };
+    for (let i = 0; i < 300; i++) changes[0](i);
+    for (let i = 300; i < 700; i++) {
+      changes[i * 7919 % 97 % changes.length](i);
+      for (let k = 0; k < 40; k++) {
+        const tag = `t${(i + k * 11) % 160}`, wanted = model.find(([one]) => one === tag);
+        if (few.GetChildContent(tag) !== (wanted ? wanted[1] : null)) assert.fail(`${tag} after change ${i}`);
+      }
+    }
+  },
   'a JSON array at its front': () => {
     const array = new JsonArray();
     times((i) => array.AddIntAt(0, i));
