@@ -412,10 +412,8 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     saveInput(input);
     EncodingConvert convert;
     setupConverter(convert);
-    TextPieces whole(m_from.codePage);  // knows the byte order that the text's mark tells
-    DataBuffer text;
-    whole.add(input.bytes(), true, text);
-    if (!convert.EncConvert(whole.codePage(), m_to.codePage, text.getData(), text.getSize(), output, log)) {
+    const int from = TextPieces(m_from.codePage).codePageWith(input.bytes());  // the mark tells the byte order
+    if (!convert.EncConvert(from, m_to.codePage, input.getData(), input.getSize(), output, log)) {
         log.LogDataSb("from_charset", m_from.name);
         log.LogDataSb("to_charset", m_to.name);
         log.LogDataX("filename", inPath);

@@ -11,8 +11,11 @@ void ClsAuthAws::put_SignatureVersion(int version) {
 bool ClsAuthAws::GenPresignedUrl(const XString& verb, bool useHttps, const XString& domain, const XString& path,
                                  int numSecondsValid, const XString& awsService, XString& out) {
     MethodFrame frame(*this, "GenPresignedUrl");
+    frame.log().LogDataX("domain", domain);
+    frame.log().LogDataX("path", path);
+    frame.log().LogDataX("awsService", awsService);
     StringBuffer url;
-    genPresignedUrl({verb, useHttps, domain, path, numSecondsValid, awsService}, url, credentials(), frame.log());
+    credentials().signer().presignV4({verb, useHttps, domain, path, numSecondsValid, awsService}, url, frame.log());
     return out.setFromUtf8(url);
 }
 

@@ -21,16 +21,4 @@ struct AwsCredentials {
     _qvAwsS3 signer() const;
 };
 
-// A URL that opens one object for a while, without any other credentials.
-struct AwsPresignedUrl {
-    TextView verb;
-    bool https = true;
-    TextView domain, path;
-    int numSecondsValid = 0;
-    TextView service;
-};
-// Replaces the output.
-void genPresignedUrl(const AwsPresignedUrl& request, StringBuffer& url, const AwsCredentials& credentials,
-                     LogBase& log);
-
 }  // namespace quarvel

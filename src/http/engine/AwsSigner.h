@@ -9,6 +9,15 @@ namespace quarvel {
 class LogBase;
 class MimeHeader;
 
+// A URL that opens one object for a while, without any other credentials.
+struct AwsPresignedUrl {
+    TextView verb;
+    bool https = true;
+    TextView domain, path;
+    int numSecondsValid = 0;
+    TextView service;
+};
+
 // Signs requests to Amazon Web Services: makes the value of their Authorization field, in the older form (version 2) or
 // in the one that covers the whole request (version 4).
 class _qvAwsS3 {
@@ -38,6 +47,7 @@ public:
     // The same for values that are encoded as they shall be signed.
     static void canonicalQueryString(TextView query, StringBuffer& out);
 
+    void presignV4(const AwsPresignedUrl& request, StringBuffer& url, LogBase& log) const;  // replaces the output
     // The signature of a text by version 4, in hexadecimal, for a day such as 20260131. Appends.
     void signV4(TextView dateStamp, TextView text, StringBuffer& out) const;
 };

@@ -129,52 +129,20 @@ bool S3Account::presignV2(TextView bucketName, TextView pathName, int64_t expire
     return true;
 }
 
-void S3Account::presignV4(const Presigned& what, StringBuffer& out, LogBase& log) const {
+void S3Account::presignV4(TextView bucketName, const AwsPresignedUrl& request, StringBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "s3_GenerateUrlV4");
-    log.LogData("bucketName", what.bucket);
-    log.LogData("path", what.path);
-    StringBuffer verb(what.verb), bucket(what.bucket), path, host, now, scope, query;
-    verb.trim();
+    log.LogData("bucketName", bucketName);
+    log.LogData("path", request.path);
+    StringBuffer bucket(bucketName), path, host;
     const bool inPath = bucket.containsChar('.');
     if (inPath) path.append2(bucket, "/");
-    path.append(what.path.view().substr(std::min(what.path.view().find_first_not_of('/'), what.path.size())));
-    path.percentEncodeUrl();
+    path.append(request.path.view().substr(std::min(request.path.view().find_first_not_of('/'), request.path.size())));
     bucket.toLowerCase();
     getHost(inPath ? TextView("") : TextView(bucket), host);
-
-    QuarvelSysTime time;
-    time.getCurrentGmt();
-    time.getIsoBasicUtc(now);
-    const std::string_view day = now.view().substr(0, now.view().find('T'));
-    scope.append3(day, "/", signer.region);
-    scope.append3("/", what.service, "/aws4_request");
-    StringBuffer credential(scope);
-    credential.replaceAllOccurrences("/", "%2F");
-    query.append3("X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Credential=", signer.accessKey, "%2F");
-    query.append3(credential, "&X-Amz-Date=", now);
-    query.append("&X-Amz-Expires=");
-    query.appendInt(what.secondsValid);
-    query.append("&X-Amz-SignedHeaders=host");
-
-    StringBuffer request, text, signature;
-    request.append3(verb, "\n/", path);
-    request.append3("\n", query, "\nhost:");
-    request.append2(host, "\n\nhost\nUNSIGNED-PAYLOAD");
-    if (log.isVerbose()) log.LogDataSb("canonicalRequest", request);
-    uint8_t digest[32];
-    doHash(request.getString(), request.getSize(), digest, HashId::sha256);
-    text.append3("AWS4-HMAC-SHA256\n", now, "\n");
-    text.append2(scope, "\n");
-    _qvMd5::toHexLower(digest, sizeof digest, text);
-    if (log.isVerbose()) log.LogDataSb("stringToSign", text);
-    _qvAwsS3 forService(signer);
-    forService.service.setString(what.service);
-    forService.signV4(day, text, signature);
-
-    out.setString(what.tls ? "https://" : "http://");
-    out.append3(host, "/", path);
-    out.append2("?", query);
-    out.append2("&X-Amz-Signature=", signature);
+    AwsPresignedUrl complete(request);
+    complete.domain = host;
+    complete.path = path;
+    signer.presignV4(complete, out, log);
 }
 
 void s3BuildDeleteXml(const std::vector<StringBuffer>& names, StringBuffer& out, LogBase& log) {

@@ -40,14 +40,7 @@ public:
 
     // URLs that let their holder in for a time. They replace the output, and no log shows them.
     bool presignV2(TextView bucket, TextView path, int64_t expires, StringBuffer& out, LogBase& log) const;
-    struct Presigned {
-        TextView verb;
-        bool tls = true;
-        TextView bucket, path;
-        int secondsValid = 0;
-        TextView service;
-    };
-    void presignV4(const Presigned& what, StringBuffer& out, LogBase& log) const;
+    void presignV4(TextView bucket, const AwsPresignedUrl& request, StringBuffer& out, LogBase& log) const;
 };
 
 // The body of a request that deletes several objects. "name;VersionId=id" names a version.
