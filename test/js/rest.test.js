@@ -457,4 +457,11 @@ test('checks the server over TLS, and uses the connection of a socket', async (t
   assert.match(ask(), /The connection already exists/);  // what TLS says for itself is no answer
   rest.Disconnect(100);
   assert.match(ask(), /clsSocketConnect/);
+  // Who got the connection from another socket knows where it leads.
+  const clone = socket.CloneSocket(), taker = new Socket();
+  ok(rest, rest.UseConnection(clone, true));
+  ask();
+  assert.ok(taker.TakeConnection(clone), taker.LastErrorText);
+  ok(rest, rest.UseConnection(taker, true));
+  ask();
 });

@@ -292,6 +292,8 @@ bool ClsSocket::takeSocket(ClsSocket& source, LogBase& log) {
 // What another object that uses the same connection needs to know
 void ClsSocket::copySettings(const ClsSocket& other) {
     const ConnectionSettings settings = other.settings();
+    const Destination last = other.lastDestination();
+    m_destination.change([&](Destination& own) { own = last; });
     copyTlsSettings(other);
     SetSslCertRequirement(settings.tls.requiredName, settings.tls.requiredValue);
     m_settings.change([&](ConnectionSettings& own) {
