@@ -5,34 +5,31 @@
 
 namespace quarvel {
 
-bool QuarvelLog::EnterContext(TextView name) {
+void QuarvelLog::EnterContext(TextView name) {
     CritSecExitor lock(m_lock);
     m_pending.emplace_back(name.view());
-    return true;
 }
 
-bool QuarvelLog::LeaveContext() {
+void QuarvelLog::LeaveContext() {
     CritSecExitor lock(m_lock);
     if (!m_pending.empty())
         m_pending.pop_back();
     else if (m_depth > 0)
         --m_depth;
-    return true;
 }
 
-bool QuarvelLog::LogMessage(TextView text) { return write(text, {}, {}); }
-bool QuarvelLog::LogDataLine(TextView tag, TextView value) { return write(tag, ": ", value); }
+void QuarvelLog::LogMessage(TextView text) { write(text, {}, {}); }
+void QuarvelLog::LogDataLine(TextView tag, TextView value) { write(tag, ": ", value); }
 
-bool QuarvelLog::write(TextView a, TextView b, TextView c) {
+void QuarvelLog::write(TextView a, TextView b, TextView c) {
     CritSecExitor lock(m_lock);
-    if (!m_keep && m_path.isEmpty()) return true;
+    if (!m_keep && m_path.isEmpty()) return;
     for (const std::string& name : m_pending) {
         writeLine(name, ": ", {});
         ++m_depth;
     }
     m_pending.clear();
     writeLine(a, b, c);
-    return true;
 }
 
 void QuarvelLog::writeLine(TextView a, TextView b, TextView c) {
@@ -49,14 +46,14 @@ void QuarvelLog::writeLine(TextView a, TextView b, TextView c) {
     platform::appendDebugLine(m_path.getString(), line.view());
 }
 
-bool QuarvelLog::clearLog(TextView firstText) {
+void QuarvelLog::clearLog(TextView firstText) {
     CritSecExitor lock(m_lock);
     m_text.clear();
     m_pending.clear();
     m_depth = 0;
     StringBuffer text(firstText);
     text.trim();
-    return text.isEmpty() || LogMessage(text);
+    if (!text.isEmpty()) LogMessage(text);
 }
 
 void QuarvelLog::appendText(StringBuffer& out) const {

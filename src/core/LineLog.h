@@ -10,17 +10,17 @@ namespace quarvel {
 // memory, or both. A context appears when something is logged in it. Threads may share it.
 class QuarvelLog final : public LogBase {
 public:
-    bool LogError(TextView text) override { return LogMessage(text); }
-    bool LogInfo(TextView text) override { return LogMessage(text); }
-    bool LogXml(TextView text) override { return LogMessage(text); }
-    bool LogData(TextView tag, TextView value) override { return LogDataLine(tag, value); }
-    bool EnterContext(TextView name) override;
-    bool LeaveContext() override;
+    void LogError(TextView text) override { LogMessage(text); }
+    void LogInfo(TextView text) override { LogMessage(text); }
+    void LogXml(TextView text) override { LogMessage(text); }
+    void LogData(TextView tag, TextView value) override { LogDataLine(tag, value); }
+    void EnterContext(TextView name) override;
+    void LeaveContext() override;
 
-    bool LogMessage(TextView text);
-    bool LogDataLine(TextView tag, TextView value);
+    void LogMessage(TextView text);
+    void LogDataLine(TextView tag, TextView value);
     // Empties what is in memory, and starts over with a text, unless it is blank.
-    bool clearLog(TextView firstText = {});
+    void clearLog(TextView firstText = {});
     // Appends what is in memory.
     void appendText(StringBuffer& out) const;
 
@@ -30,7 +30,7 @@ public:
     void getFilePath(StringBuffer& out) const;
 
 private:
-    bool write(TextView a, TextView b, TextView c);
+    void write(TextView a, TextView b, TextView c);
     void writeLine(TextView a, TextView b, TextView c);
 
     QuarvelCritSec m_lock;

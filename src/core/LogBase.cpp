@@ -6,69 +6,67 @@
 
 namespace quarvel {
 
-bool LogBase::LogDataLong(TextView tag, int64_t value) { return writeData(tag, std::to_string(value)); }
+void LogBase::LogDataLong(TextView tag, int64_t value) { writeData(tag, std::to_string(value)); }
 
-bool LogBase::LogHex(TextView tag, uint32_t value) {
+void LogBase::LogHex(TextView tag, uint32_t value) {
     char text[16];
     snprintf(text, sizeof text, "0x%x", value);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogDataBool(TextView tag, bool value) { return writeData(tag, value ? "True" : "False"); }
+void LogBase::LogDataBool(TextView tag, bool value) { writeData(tag, value ? "True" : "False"); }
 
-bool LogBase::LogBracketed(TextView tag, TextView value) {
-    if (m_silent) return true;
+void LogBase::LogBracketed(TextView tag, TextView value) {
+    if (m_silent) return;
     StringBuffer text;
     text.append3("[", value, "]");
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
-bool LogBase::LogDataTrimmed(TextView tag, const StringBuffer& value) {
-    if (m_silent) return true;
+void LogBase::LogDataTrimmed(TextView tag, const StringBuffer& value) {
+    if (m_silent) return;
     StringBuffer text(value);
     text.trim();
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
-bool LogBase::LogDataSbTrailingTrim(TextView tag, const StringBuffer& value) {
-    if (tag.isNone()) return false;
+void LogBase::LogDataSbTrailingTrim(TextView tag, const StringBuffer& value) {
+    if (tag.isNone()) return;
     bool ragged = !value.isEmpty() && TextView(" \t\r\n").view().find(char(value.lastChar())) != std::string_view::npos;
-    return ragged ? LogDataTrimmed(tag, value) : LogDataSb(tag, value);
+    ragged ? LogDataTrimmed(tag, value) : LogDataSb(tag, value);
 }
 
-bool LogBase::LogDataMax(TextView tag, TextView value, size_t maxBytes) {
+void LogBase::LogDataMax(TextView tag, TextView value, size_t maxBytes) {
     if (value.size() <= maxBytes) return writeData(tag, value);
     size_t cut = maxBytes;
     while (cut > 0 && (uint8_t(value.data()[cut]) & 0xC0) == 0x80) --cut;
     StringBuffer text;
     text.append2(TextView(value.data(), cut), "...");
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogDataHex(TextView tag, const void* bytes, size_t count) {
-    if (m_silent) return true;
+void LogBase::LogDataHex(TextView tag, const void* bytes, size_t count) {
+    if (m_silent) return;
     if (!bytes || count == 0) return LogData(tag, "(empty)");
     StringBuffer text;
     text.appendHexBytes(bytes, count, false);
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
-bool LogBase::LogDataHexDb(TextView tag, const DataBuffer& data) {
-    return LogDataHex(tag, data.getData(), data.getSize());
-}
+void LogBase::LogDataHexDb(TextView tag, const DataBuffer& data) { LogDataHex(tag, data.getData(), data.getSize()); }
 
-bool LogBase::LogDataHexDump(TextView tag, const void* bytes, size_t count) {
-    if (m_silent) return true;
+void LogBase::LogDataHexDump(TextView tag, const void* bytes, size_t count) {
+    if (m_silent) return;
     if (!bytes || count == 0) return LogError("No binary data to log");
     StringBuffer text;
     text.appendHexDump(bytes, count);
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
-bool LogBase::LogMemoryAllocFailure(int failurePoint, uint64_t numBytes) {
+void LogBase::LogMemoryAllocFailure(int failurePoint, uint64_t numBytes) {
     LogError("Memory allocation failed.");
     LogDataLong("failurePoint", failurePoint);
-    return LogDataLong("numBytes", int64_t(numBytes));
+    LogDataLong("numBytes", int64_t(numBytes));
 }
 
 void LogBase::requestAbort(bool abort) {

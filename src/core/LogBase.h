@@ -30,50 +30,48 @@ public:
     LogBase(const LogBase&) = delete;
     LogBase& operator=(const LogBase&) = delete;
 
-    virtual bool LogError(TextView) { return true; }
-    virtual bool LogInfo(TextView) { return true; }
-    virtual bool LogXml(TextView) { return true; }
-    virtual bool LogData(TextView tag, TextView value) { return ((void)tag, (void)value, true); }
-    virtual bool EnterContext(TextView) { return true; }
-    virtual bool LeaveContext() { return true; }
-    virtual bool ClearLog() { return true; }
+    virtual void LogError(TextView) {}
+    virtual void LogInfo(TextView) {}
+    virtual void LogXml(TextView) {}
+    virtual void LogData(TextView /*tag*/, TextView /*value*/) {}
+    virtual void EnterContext(TextView) {}
+    virtual void LeaveContext() {}
+    virtual void ClearLog() {}
     virtual void LastErrorText(StringBuffer&) {}
     virtual void LastErrorHtml(StringBuffer&) {}
     virtual void LastErrorXml(StringBuffer&) {}
 
     // Values in their usual forms
-    bool LogDataLong(TextView tag, int64_t value);
-    bool LogDataUint32(TextView tag, uint32_t value) { return LogDataLong(tag, value); }
-    bool LogDataInt64(TextView tag, int64_t value) { return LogDataLong(tag, value); }
-    bool LogHex(TextView tag, uint32_t value);
-    bool LogDataBool(TextView tag, bool value);
-    bool LogDataDouble(TextView tag, double value, int decimals);
-    bool LogDataSb(TextView tag, const StringBuffer& value) { return writeData(tag, value); }
-    bool LogDataX(TextView tag, const XString& value) { return writeData(tag, value); }
-    bool LogBracketed(TextView tag, TextView value);
-    bool LogDataTrimmed(TextView tag, const StringBuffer& value);
-    bool LogDataSbTrailingTrim(TextView tag, const StringBuffer& value);
+    void LogDataLong(TextView tag, int64_t value);
+    void LogDataUint32(TextView tag, uint32_t value) { LogDataLong(tag, value); }
+    void LogDataInt64(TextView tag, int64_t value) { LogDataLong(tag, value); }
+    void LogHex(TextView tag, uint32_t value);
+    void LogDataBool(TextView tag, bool value);
+    void LogDataDouble(TextView tag, double value, int decimals);
+    void LogDataSb(TextView tag, const StringBuffer& value) { writeData(tag, value); }
+    void LogDataX(TextView tag, const XString& value) { writeData(tag, value); }
+    void LogBracketed(TextView tag, TextView value);
+    void LogDataTrimmed(TextView tag, const StringBuffer& value);
+    void LogDataSbTrailingTrim(TextView tag, const StringBuffer& value);
     // At most this many bytes, cut between characters, and "..." for the rest.
-    bool LogDataMax(TextView tag, TextView value, size_t maxBytes);
-    bool LogDataSbN(TextView tag, const StringBuffer& value, size_t maxBytes) {
-        return LogDataMax(tag, value, maxBytes);
-    }
-    bool LogDataBase64(TextView tag, const void* bytes, size_t count);
-    bool LogDataHex(TextView tag, const void* bytes, size_t count);
-    bool LogDataHexDb(TextView tag, const DataBuffer& data);
-    bool LogDataHexDump(TextView tag, const void* bytes, size_t count);
-    bool LogDataQP(TextView tag, const void* bytes, size_t count);
-    bool LogDataQpStr(TextView tag, TextView text);
-    bool LogDataQpSb(TextView tag, const StringBuffer& text) { return LogDataQpStr(tag, text); }
-    bool LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count);
-    bool LogDataSysTime(TextView tag, const QuarvelSysTime& time);
-    bool LogCurrentDateTime(TextView tag, bool gmt);
-    bool LogTimestamp(TextView tag);
-    bool LogElapsedMs(TextView tag, uint32_t startTick);
+    void LogDataMax(TextView tag, TextView value, size_t maxBytes);
+    void LogDataSbN(TextView tag, const StringBuffer& value, size_t maxBytes) { LogDataMax(tag, value, maxBytes); }
+    void LogDataBase64(TextView tag, const void* bytes, size_t count);
+    void LogDataHex(TextView tag, const void* bytes, size_t count);
+    void LogDataHexDb(TextView tag, const DataBuffer& data);
+    void LogDataHexDump(TextView tag, const void* bytes, size_t count);
+    void LogDataQP(TextView tag, const void* bytes, size_t count);
+    void LogDataQpStr(TextView tag, TextView text);
+    void LogDataQpSb(TextView tag, const StringBuffer& text) { LogDataQpStr(tag, text); }
+    void LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count);
+    void LogDataSysTime(TextView tag, const QuarvelSysTime& time);
+    void LogCurrentDateTime(TextView tag, bool gmt);
+    void LogTimestamp(TextView tag);
+    void LogElapsedMs(TextView tag, uint32_t startTick);
     // The system's last error of this thread, in words and as its number.
-    bool LogLastWindowsError();
-    bool LogWindowsError(uint32_t code);
-    bool LogMemoryAllocFailure(int failurePoint, uint64_t numBytes);
+    void LogLastWindowsError();
+    void LogWindowsError(uint32_t code);
+    void LogMemoryAllocFailure(int failurePoint, uint64_t numBytes);
 
     // Settings of the owning object
     bool isVerbose() const { return m_verbose.load(std::memory_order_relaxed); }
@@ -122,7 +120,9 @@ public:
     int64_t amzClockSkew = 0;  // seconds; request signers subtract it from the clock
 
 protected:
-    bool writeData(TextView tag, TextView value) { return m_silent || LogData(tag, value); }
+    void writeData(TextView tag, TextView value) {
+        if (!m_silent) LogData(tag, value);
+    }
 
 private:
     struct AbortWish {

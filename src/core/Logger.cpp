@@ -31,66 +31,59 @@ void _qvLogger::debugLine(size_t depth, TextView a, TextView b, TextView c) {
     platform::appendDebugLine(m_debugPath.c_str(), line);
 }
 
-bool _qvLogger::LogError(TextView text) {
-    if (isSilent() || text.isNone()) return true;
+void _qvLogger::LogError(TextView text) {
+    if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
     m_tree->logError(text);
     debugLine(m_debugDepth, text);
-    return true;
 }
 
-bool _qvLogger::LogInfo(TextView text) {
-    if (isSilent() || text.isNone()) return true;
+void _qvLogger::LogInfo(TextView text) {
+    if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
     m_tree->logInfo(text);
     debugLine(m_debugDepth, text);
-    return true;
 }
 
-bool _qvLogger::LogXml(TextView text) {
-    if (isSilent() || text.isNone()) return true;
+void _qvLogger::LogXml(TextView text) {
+    if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
     m_tree->logXml(text);
-    return true;
 }
 
-bool _qvLogger::LogData(TextView tag, TextView value) {
-    if (isSilent()) return true;
+void _qvLogger::LogData(TextView tag, TextView value) {
+    if (isSilent()) return;
     std::string clean = cleanTag(tag);
-    if (clean.empty()) return false;
+    if (clean.empty()) return;
     if (value.isNone()) value = "(NULL)";
     CritSecExitor lock(m_lock);
     m_tree->logData(clean, value);
     debugLine(m_debugDepth, clean, ": ", value);
-    return true;
 }
 
-bool _qvLogger::EnterContext(TextView name) {
+void _qvLogger::EnterContext(TextView name) {
     CritSecExitor lock(m_lock);
     if (isSilent()) {
         m_tree->enterSilently();
-        return true;
+        return;
     }
     m_tree->enterContext(name, isVerbose());
     debugLine(m_debugDepth++, name, ":");
-    return true;
 }
 
-bool _qvLogger::LeaveContext() {
+void _qvLogger::LeaveContext() {
     CritSecExitor lock(m_lock);
     const bool wasSilent = m_tree->isInSilentContext();
     uint32_t took = m_tree->leaveContext(isVerbose());
-    if (wasSilent) return true;
+    if (wasSilent) return;
     if (!isSilent()) debugLine(m_debugDepth, "(leaveContext", took ? " " + std::to_string(took) + "ms)" : ")");
     if (m_debugDepth) --m_debugDepth;
-    return true;
 }
 
-bool _qvLogger::ClearLog() {
+void _qvLogger::ClearLog() {
     CritSecExitor lock(m_lock);
     m_tree->reset(m_rootTag);
     m_debugDepth = 0;
-    return true;
 }
 
 void _qvLogger::LastErrorText(StringBuffer& out) {

@@ -17,13 +17,13 @@ public:
     _qvLogger();
     ~_qvLogger() override;
 
-    bool LogError(TextView text) override;
-    bool LogInfo(TextView text) override;
-    bool LogXml(TextView text) override;
-    bool LogData(TextView tag, TextView value) override;
-    bool EnterContext(TextView name) override;
-    bool LeaveContext() override;
-    bool ClearLog() override;
+    void LogError(TextView text) override;
+    void LogInfo(TextView text) override;
+    void LogXml(TextView text) override;
+    void LogData(TextView tag, TextView value) override;
+    void EnterContext(TextView name) override;
+    void LeaveContext() override;
+    void ClearLog() override;
     void LastErrorText(StringBuffer& out) override;
     void LastErrorHtml(StringBuffer& out) override;
     void LastErrorXml(StringBuffer& out) override;

@@ -9,39 +9,40 @@
 
 namespace quarvel {
 
-bool LogBase::LogDataSysTime(TextView tag, const QuarvelSysTime& time) {
+void LogBase::LogDataSysTime(TextView tag, const QuarvelSysTime& time) {
     StringBuffer text;
     time.getRfc822String(text);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogCurrentDateTime(TextView tag, bool gmt) {
+void LogBase::LogCurrentDateTime(TextView tag, bool gmt) {
     StringBuffer text;
     gmt ? _qvDateParser::generateCurrentGmtDateRFC822(text) : _qvDateParser::generateCurrentLocalDateRFC822(text);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogTimestamp(TextView tag) {
+void LogBase::LogTimestamp(TextView tag) {
     QuarvelSysTime now;
     now.getCurrentGmt();
     char text[32];
     snprintf(text, sizeof text, "%u:%02u:%02u.%03u", now.hour, now.minute, now.second, now.milliseconds);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogElapsedMs(TextView tag, uint32_t startTick) {
+void LogBase::LogElapsedMs(TextView tag, uint32_t startTick) {
     char text[64];
     snprintf(text, sizeof text, "Elapsed time: %u millisec", platform::tickCount() - startTick);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogLastWindowsError() {
+void LogBase::LogLastWindowsError() {
     uint32_t code = platform::lastError();
-    return LogWindowsError(code) && LogHex("WindowsErrorCode", code);
+    LogWindowsError(code);
+    LogHex("WindowsErrorCode", code);
 }
 
-bool LogBase::LogWindowsError(uint32_t code) {
-    return code == 0 || writeData("WindowsError", platform::errorText(code));
+void LogBase::LogWindowsError(uint32_t code) {
+    if (code) writeData("WindowsError", platform::errorText(code));
 }
 
 void StringBuffer::appendWindowsErrorText(uint32_t code) { append(platform::errorText(code)); }

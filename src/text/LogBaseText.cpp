@@ -16,31 +16,31 @@ void appendQuotedPrintable(const void* bytes, size_t count, StringBuffer& out) {
 
 }  // namespace
 
-bool LogBase::LogDataDouble(TextView tag, double value, int decimals) {
+void LogBase::LogDataDouble(TextView tag, double value, int decimals) {
     StringBuffer text;
     doubleToFixed(value, decimals, text);
-    return writeData(tag, text);
+    writeData(tag, text);
 }
 
-bool LogBase::LogDataBase64(TextView tag, const void* bytes, size_t count) {
-    if (isSilent()) return true;
+void LogBase::LogDataBase64(TextView tag, const void* bytes, size_t count) {
+    if (isSilent()) return;
     StringBuffer text;
     ContentCoding::encodeBase64NoCrLf(bytes, count, text);
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
-bool LogBase::LogDataQP(TextView tag, const void* bytes, size_t count) {
-    if (isSilent()) return true;
+void LogBase::LogDataQP(TextView tag, const void* bytes, size_t count) {
+    if (isSilent()) return;
     StringBuffer text;
     appendQuotedPrintable(bytes, count, text);
-    return LogBracketed(tag, text);
+    LogBracketed(tag, text);
 }
 
-bool LogBase::LogDataQpStr(TextView tag, TextView value) {
-    if (isSilent()) return true;
+void LogBase::LogDataQpStr(TextView tag, TextView value) {
+    if (isSilent()) return;
     StringBuffer text;
     appendQuotedPrintable(value.data(), value.size(), text);
-    return LogData(tag, text);
+    LogData(tag, text);
 }
 
 }  // namespace quarvel

@@ -159,7 +159,7 @@ inline Bytes bytesOf(const quarvel::DataBuffer& data) { return {data.getData(), 
 // Keeps the last error.
 class ErrorLog final : public quarvel::LogBase {
 public:
-    bool LogError(quarvel::TextView text) override { return (error = std::string(text), true); }
+    void LogError(quarvel::TextView text) override { error = std::string(text); }
     std::string error;
 };
 

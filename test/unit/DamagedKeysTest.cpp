@@ -10,7 +10,7 @@ using namespace quarvel;
 namespace {
 
 struct Errors : LogBase {
-    bool LogError(TextView) override { return (++count, true); }
+    void LogError(TextView) override { ++count; }
     int count = 0;
 };
 

@@ -138,9 +138,8 @@ TEST(Inflate, RefusesWhatIsDamaged) {
     for (const auto& one : cases) {
         SCOPED_TRACE(one.data);
         struct : LogBase {
-            bool LogData(TextView tag, TextView value) override {
+            void LogData(TextView tag, TextView value) override {
                 if (tag.view() == "decodeErrNum") number = std::stoi(std::string(value.view()));
-                return true;
             }
             int number = -1;
         } log;

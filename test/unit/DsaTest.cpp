@@ -11,9 +11,9 @@ using namespace quarvel;
 namespace {
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
-    bool LogData(TextView tag, TextView value) override {
-        return (text.append(tag.view()).append(": ").append(value.view()).append("\n"), true);
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
+    void LogData(TextView tag, TextView value) override {
+        text.append(tag.view()).append(": ").append(value.view()).append("\n");
     }
     std::string take() { return std::exchange(text, {}); }
     std::string text;

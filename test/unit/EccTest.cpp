@@ -26,9 +26,9 @@ constexpr const char* curves[] = {"secp256r1",       "secp384r1",       "secp521
                                   "brainpoolp512r1"};
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
-    bool LogData(TextView tag, TextView value) override {
-        return (text.append(tag.view()).append(": ").append(value.view()).append("\n"), true);
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
+    void LogData(TextView tag, TextView value) override {
+        text.append(tag.view()).append(": ").append(value.view()).append("\n");
     }
     std::string take() { return std::exchange(text, {}); }
     std::string text;

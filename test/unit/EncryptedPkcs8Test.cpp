@@ -24,7 +24,7 @@ DataBuffer unhex(const char* text) {
 }
 
 struct Messages : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
     std::string text;
 };
 

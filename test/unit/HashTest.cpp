@@ -48,7 +48,7 @@ const DataBuffer& message() {
 }
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
     std::string text;
 };
 

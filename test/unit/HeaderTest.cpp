@@ -4,13 +4,13 @@
 #include <sstream>
 
 #include "PythonJudge.h"
-#include "xml/api/Xml.h"
 #include "core/LogBase.h"
-#include "header/EmailAddress.h"
-#include "text/CharsetChoice.h"
 #include "header/ContentType.h"
+#include "header/EmailAddress.h"
 #include "header/MimeHeader.h"
 #include "header/RawHeader.h"
+#include "text/CharsetChoice.h"
+#include "xml/api/Xml.h"
 
 using namespace quarvel;
 
@@ -51,9 +51,9 @@ std::string line(TextView name, TextView value, int codePage = 65001, bool email
 class AllLogged : public LogBase {
 public:
     AllLogged() { setVerbose(true); }
-    bool LogInfo(TextView text) override { return (all += std::string(text.view()) + "\n", true); }
-    bool LogData(TextView tag, TextView value) override {
-        return LogInfo(std::string(tag.view()) + ": " + std::string(value.view()));
+    void LogInfo(TextView text) override { all += std::string(text.view()) + "\n"; }
+    void LogData(TextView tag, TextView value) override {
+        LogInfo(std::string(tag.view()) + ": " + std::string(value.view()));
     }
     std::string all;
 };

@@ -90,7 +90,7 @@ TEST(KeyStores, GiveAKeyToItsOwnCertificate) {
 // Cut and changed in every way, a key store is refused with a reason or read, never more. The sanitizers watch.
 TEST(KeyStores, SurviveDamage) {
     struct Errors : LogBase {
-        bool LogError(TextView) override { return (++count, true); }
+        void LogError(TextView) override { ++count; }
         int count = 0;
     } log;
     std::mt19937 random(1);

@@ -79,7 +79,7 @@ TEST(LineLog, WritesContextsOnlyWhenSomethingIsInside) {
     ASSERT_EQ(lines.getSize(), 5);
     constexpr size_t timestamp = 24;  // 2026-03-05T06:07:08+0100
     for (int i = 0; i < 5; ++i) EXPECT_STREQ(lines.stringAt(i) + timestamp, expected[i]);
-    EXPECT_TRUE(log.clearLog("  "));
+    log.clearLog("  ");
     text.clear();
     log.appendText(text);
     EXPECT_TRUE(text.isEmpty());

@@ -23,8 +23,8 @@ std::string hex(const DataBuffer& data) {
 }
 
 struct Messages : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()), true); }
-    bool LogInfo(TextView info) override { return (text.append(info.view()), true); }
+    void LogError(TextView error) override { text.append(error.view()); }
+    void LogInfo(TextView info) override { text.append(info.view()); }
     std::string text;
 };
 

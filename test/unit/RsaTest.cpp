@@ -12,7 +12,7 @@ using namespace quarvel;
 namespace {
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
     bool has(const char* error) const { return text.find(error) != std::string::npos; }
     std::string text;
 };

@@ -72,8 +72,8 @@ TEST(AwsSignature, AgreesWithAnotherSigner) {
 TEST(AwsSignature, NeedsTheHostAndKeepsSecretsFromTheLog) {
     class : public LogBase {
     public:
-        bool LogError(TextView text) override { return (all += text.view(), true); }
-        bool LogData(TextView, TextView value) override { return (all += value.view(), true); }
+        void LogError(TextView text) override { all += text.view(); }
+        void LogData(TextView, TextView value) override { all += value.view(); }
         std::string all;
     } log;
     log.setVerbose(true);

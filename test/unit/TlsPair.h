@@ -15,7 +15,7 @@ namespace tls_pair {
 using namespace quarvel;
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
     std::string text;
 };
 

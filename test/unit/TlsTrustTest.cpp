@@ -10,7 +10,7 @@ namespace quarvel {
 namespace {
 
 struct Errors : LogBase {
-    bool LogError(TextView error) override { return (text.append(error.view()).append("\n"), true); }
+    void LogError(TextView error) override { text.append(error.view()).append("\n"); }
     std::string text;
 };
 

@@ -105,7 +105,8 @@ bool ClsEcc::verifyHash(const DataBuffer& hash, const XString& encodedSignature,
     if (!decodeWholeText(encodedSignature, encoding, signature)) return fail(log, "Invalid encoded signature.");
     if (!key.eccKey()->eccVerifyHash(signature.bytes(), hash.bytes(), valid, log))
         return fail(log, "Error in verifying hash.  Perhaps the signature is not a valid ECC signature.");
-    return log.LogInfo(valid ? "Signature is valid" : "Signature is invalid");
+    log.LogInfo(valid ? "Signature is valid" : "Signature is invalid");
+    return true;
 }
 
 int ClsEcc::VerifyBd(ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,

@@ -4,12 +4,12 @@
 
 namespace quarvel {
 
-bool LogBase::LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count) {
+void LogBase::LogDataHash(TextView tag, TextView hash, TextView encoding, const void* bytes, size_t count) {
     DataBuffer digest;
     StringBuffer text;
     doHashToDb(bytes, count, digest, hashNameToIdLenient(hash));
     digest.encodeDB(encoding, text);
-    return LogDataSb(tag, text);
+    LogDataSb(tag, text);
 }
 
 }  // namespace quarvel

@@ -29,7 +29,7 @@ bool parseNumbers(ByteReader& in, std::initializer_list<MpInt*> numbers, LogBase
 
 bool isMissing(std::initializer_list<const MpInt*> numbers, LogBase& log) {
     for (const MpInt* number : numbers)
-        if (number->isZero()) return log.LogError("A part of the key is missing.");
+        if (number->isZero()) return (log.LogError("A part of the key is missing."), true);
     return false;
 }
 

@@ -22,7 +22,8 @@ bool broadcast(const DataBuffer& packet, const platform::NetworkAddress& to, Log
         return failed("Failed to set SO_BROADCAST socket option.");
     if (!socket->bind({})) return failed("Failed to bind socket for Wake on Lan");
     if (!socket->sendTo(to, packet.getData(), packet.getSize())) return failed("Failed to send Wake on Lan");
-    return log.LogInfo("Sent Wake on Lan.");
+    log.LogInfo("Sent Wake on Lan.");
+    return true;
 }
 
 }  // namespace

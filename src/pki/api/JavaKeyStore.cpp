@@ -69,7 +69,8 @@ bool ClsJavaKeyStore::addKeyEntry(const _qvPublicKey& key, const ClsCertChain::L
     for (const auto& certificate : chain) entry.chain.emplace_back(certificate);
     log.LogDataLong("privateKeyCertChainLen", int64_t(chain.size()));
     m_file.privateKeys.push_back(std::move(entry));
-    return log.LogInfo("success.");
+    log.LogInfo("success.");
+    return true;
 }
 
 bool ClsJavaKeyStore::addJksPrivateKey(const Ref<Certificate>& certificate, Ref<SystemCerts> store,

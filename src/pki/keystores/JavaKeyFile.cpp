@@ -250,12 +250,14 @@ bool JavaKeyFile::loadJksBinary(const DataBuffer& file, const XString& password,
     if (in.left() < digestSize) {
         if (!optional)
             return fail(log, "Requires keyed digest verification, but no digest found at the end of the keystore.");
-        return log.LogInfo("Warning: No keyed digest verification performed.");
+        return (log.LogInfo("Warning: No keyed digest verification performed."), true);
     }
-    if (optional && password.isEmpty())
-        return log.LogInfo(
+    if (optional && password.isEmpty()) {
+        log.LogInfo(
             "Warning: No keyed digest verification performed because the password is empty and the application "
             "explicitly allows it.");
+        return true;
+    }
     return checkKeyedDigest(password, file.bytes(), file.getSize() - in.left(), log);
 }
 

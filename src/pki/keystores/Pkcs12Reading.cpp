@@ -140,14 +140,14 @@ bool Pkcs12Reader::verifyHmacIntegrity(const Asn1& pfx, const DataBuffer& conten
         if (!deriveKey_pfx(password, form, salt, Pkcs12KeyId::mac, rounds, hashName, size, key)) return false;
         Hmac::doHmacToDb(content.getData(), content.getSize(), key.getData(), key.getSize(), hashId, computed);
         if (expected.getSize() == size && equalInConstantTime(computed.getData(), expected.getData(), size))
-            return m_log.LogInfo("Password and HMAC verified.");
+            return (m_log.LogInfo("Password and HMAC verified."), true);
     }
     return (m_log.LogInfo("Failed to verify PFX HMAC with password."), false);
 }
 
 bool Pkcs12Reader::checkIntegrity(const Asn1& pfx, const DataBuffer& content) {
     if (!m_checksMac) return true;
-    if (pfx.numAsnParts() != 3) return m_log.LogInfo("PFX does not have MacData for integrity verification.");
+    if (pfx.numAsnParts() != 3) return (m_log.LogInfo("PFX does not have MacData for integrity verification."), true);
     m_isPasswordKnown = verifyHmacIntegrity(pfx, content, m_macPassword);
     if (!m_isPasswordKnown && m_macPassword.isEmpty()) {
         m_log.LogInfo("Retry with NULL password instead of zero-length password.");

@@ -137,7 +137,7 @@ void ClsXml::RemoveChild(const XString& tagPath) {
         else if (place.node)
             place.node->removeFromParent();
         else
-            log().LogDataX("tagPath", tagPath) && log().LogError("No element found at tagPath");
+            log().LogDataX("tagPath", tagPath), log().LogError("No element found at tagPath");
     });
 }
 void ClsXml::removeChildrenWithTagUtf8(TextView tag) {

@@ -23,7 +23,7 @@ bool ClsXml::quarvelPath(TextView path, StringBuffer& out, LogBase& log) {
                 name = name.substr(0, name.find(')'));
                 if (log.isVerbose()) log.LogData("ReturnAttribute", name);
                 if (node->getAttributeValue(name, out)) return true;
-                if (log.isVerbose()) log.LogError("Attribute not found") && log.LogData("attrName", name);
+                if (log.isVerbose()) log.LogError("Attribute not found"), log.LogData("attrName", name);
                 return false;
             }
             case '$':

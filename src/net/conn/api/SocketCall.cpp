@@ -62,7 +62,7 @@ bool ClsSocket::Call::receiveOnce(DataBuffer& out, const char* heldRecord, const
 
 bool ClsSocket::Call::receiveN(uint32_t count, DataBuffer& out) {
     LogContextExitor context(log(), "receiveBytesN");
-    if (count == 0) return log().LogError("The application requested 0 bytes.");
+    if (count == 0) return (log().LogError("The application requested 0 bytes."), true);
     if (log().isVerbose()) {
         log().LogDataUint32("NumBytesToReceive", count);
         log().LogDataInt64("BufferedInSize", int64_t(connection->rumGetBuffer()->getViewSize()));

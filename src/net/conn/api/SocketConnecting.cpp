@@ -11,7 +11,10 @@ namespace {
 
 constexpr int malformedUrl = 8;  // as ConnectFailReason
 
-bool outcome(bool success, LogBase& log) { return success ? log.LogInfo("Success.") : fail(log, "Failed."); }
+bool outcome(bool success, LogBase& log) {
+    success ? log.LogInfo("Success.") : log.LogError("Failed.");
+    return success;
+}
 
 bool isUrl(const XString& host) {
     static constexpr const char* schemes[] = {"https://", "http://", "wss://", "ws://"};
@@ -27,7 +30,8 @@ bool takeHost(const XString& given, XString& host, LogBase& log) {
     if (!url.urlObject_loadUrl(given, log) || url.host.isEmpty())
         return fail(log, "Sorry, unable to parse the malformed URL that was passed in arg1.");
     host.setFromUtf8(url.host);
-    return log.LogDataX("extractedHostname", host);
+    log.LogDataX("extractedHostname", host);
+    return true;
 }
 
 }  // namespace
@@ -232,7 +236,7 @@ bool ClsSocket::Close(int maxWaitMs, ProgressEvent* progress) {
     ProgressMonitor monitor(*this, progress);
     m_lastMethodFailed = false;
     const Ref<Socket2> connection = getConnectionRef();
-    if (!connection) return frame.log().LogError("No connection to close");
+    if (!connection) return (frame.log().LogError("No connection to close"), true);
     const bool servesTls = m_tlsServerReady && connection->isListening();  // it keeps the certificate for the next time
     connection->sockClose(Socket2::Closing::clean, uint32_t(std::max(maxWaitMs, 0)), &monitor, frame.log());
     if (!servesTls) releaseConnection(connection.get());

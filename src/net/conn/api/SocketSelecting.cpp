@@ -17,7 +17,7 @@ bool ClsSocket::waitForMembers(bool forReading, uint32_t timeoutMs, std::vector<
         const Ref<Socket2> connection = forReading ? member->getConnectionRef() : nullptr;
         if (connection && connection->holdsReceived(io, log)) ready.push_back(member->m_objectId);
     }
-    if (!ready.empty()) return log.LogDataInt64("numPreBuffered", int64_t(ready.size()));
+    if (!ready.empty()) return (log.LogDataInt64("numPreBuffered", int64_t(ready.size())), true);
 
     const uint32_t start = ProgressMonitor::clock();
     for (uint32_t waited = 0;; waited = ProgressMonitor::clock() - start) {

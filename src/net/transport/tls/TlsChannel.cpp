@@ -71,7 +71,8 @@ bool SChannelQuarvel::checkServerCert(TextView host, const ConnectionSettings& s
     if (!settings.tls.requireCertVerify) {
         if (!log.isVerbose()) return true;
         log.LogInfo("Not verifying server certificate...");
-        return log.LogInfo("Set the RequireSslCertVerify property to enable verification.");
+        log.LogInfo("Set the RequireSslCertVerify property to enable verification.");
+        return true;
     }
     // A resumed session is checked too: it may stem from a time when nothing was.
     const Ref<const QuarvelX509> cert = m_protocol.getServerCert(0);
@@ -148,7 +149,7 @@ bool SChannelQuarvel::checkServerCertRequirement(const ConnectionSettings& setti
             if (met) log.LogDataSb("sanMatched", each);
         }
     }
-    if (met) return log.LogInfo("SSL server cert matches the requirement.");
+    if (met) return (log.LogInfo("SSL server cert matches the requirement."), true);
     log.LogError("SSL server requirement does not match.");
     log.LogDataX(wanted->tag, value);
     return reported(serverRequirementUnmet, io);
