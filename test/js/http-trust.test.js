@@ -91,6 +91,8 @@ test('time stamps are asked for and checked', (t) => {
   changed[changed.length - 9] ^= 1;
   reply.LoadBinary(changed);
   assert.equal(http.VerifyTimestampReply(reply, authority), -2);
+  assert.equal(http.CreateTimestampRequest('sha256', 'no base64!', '', false, false, request), false);
+  assert.match(http.LastErrorText, /The digest is no base64\./);
   [shown, status] = answer('sha256', digest, '1.2.5', false, false);
   assert.match(shown, /Nonce: unspecified\s+Certificate required: no/);
   assert.deepEqual([status, http.LastJsonData().StringOf('timestampReply.pkiStatus.meaning')], [2, 'rejection']);

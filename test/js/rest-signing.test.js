@@ -93,6 +93,9 @@ test('makes shared access signatures', () => {
   assert.strictEqual(written(rest, 'FullRequestNoBody', 'GET', '/').fields.Authorization, `SharedAccessSignature ${token}`);
   sas.Clear();
   assert.match(sas.GenerateToken(), /^sig=[^&]+$/);
+  sas.AccessKey = 'no base64!';
+  assert.strictEqual(sas.GenerateToken(), null);
+  assert.match(sas.LastErrorText, /The access key is no base64\./);
 });
 
 test('signs for AWS, and learns region and service from the host', () => {

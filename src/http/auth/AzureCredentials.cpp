@@ -4,6 +4,7 @@
 
 #include "core/LogBase.h"
 #include "core/PtrArray.h"
+#include "crypto/asn1/PemBlocks.h"
 #include "crypto/hash/HashNames.h"
 #include "crypto/hash/Hmac.h"
 #include "text/ContentCoding.h"
@@ -81,8 +82,8 @@ bool generateSasToken(const AzureSasSettings& settings, StringBuffer& token, Log
     key.setSecure(true);
     if (isServiceBus)
         key.appendSb(settings.accessKey);
-    else
-        key.appendEncoded(settings.accessKey, "base64");
+    else if (!decodeWholeBase64(settings.accessKey, key) || key.isEmpty())
+        return (token.clear(), fail(log, "The access key is no base64."));
     if (!Hmac::doHmacToDb(toSign.getString(), toSign.getSize(), key.getData(), key.getSize(), HashId::sha256, mac)) {
         token.clear();
         return fail(log, "HMAC-SHA256 failed.");

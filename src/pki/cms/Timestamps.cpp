@@ -3,6 +3,7 @@
 #include "core/LogBase.h"
 #include "crypto/asn1/AsnOid.h"
 #include "crypto/asn1/DerReader.h"
+#include "crypto/asn1/PemBlocks.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/random/Random.h"
 #include "json/api/JsonObject.h"
@@ -294,7 +295,7 @@ bool createTimestampRequest(const TimestampRequest& request, DataBuffer& out, Lo
     DataBuffer digest, nonce;
     StringBuffer policy(request.policyOid);
     policy.trim();
-    digest.appendEncoded(request.digest64, "base64");
+    if (!decodeWholeBase64(request.digest64, digest) || digest.isEmpty()) return fail(log, "The digest is no base64.");
     if (request.addNonce && !makeNonce(nonce, log)) return false;
     writeRequest(hashNameToIdLenient(request.hashName), digest.bytes(), policy, nonce, request.requestTsaCert, out,
                  log);
