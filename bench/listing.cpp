@@ -40,7 +40,7 @@ int main() {
         XString path;
         list.setBaseDir(root);
         list.setRecurse(true);
-        list.addFiles(spec, nullptr, nullptr, log);
+        if (!list.addFiles(spec, nullptr, nullptr, log)) std::puts("The tree cannot be listed.");
         for (list.rewind(), count = bytes = 0; list.hasCurrent(); list.nextFile(), ++count) {
             list.getCurrentFullPath(path);
             bytes += list.getCurrentSize() + (list.getCurrentLastModified().unixSeconds > 0);

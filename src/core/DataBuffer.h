@@ -80,7 +80,7 @@ public:
     bool appendStr(TextView text) { return append(text.data(), text.size()); }
     bool appendSb(const StringBuffer& text);
     bool appendRange(const DataBuffer& other, size_t offset, size_t count);
-    bool appendRangeExact(const DataBuffer& other, size_t offset, size_t count);
+    [[nodiscard]] bool appendRangeExact(const DataBuffer& other, size_t offset, size_t count);
     bool appendChar(uint8_t byte) { return (m_store.appendByte(byte), true); }
     bool appendTwoBytes(uint8_t a, uint8_t b);
     bool appendCharN(uint8_t byte, size_t count);
@@ -95,7 +95,7 @@ public:
     // A UTF-16 text with its closing zero unit; without a text just that unit.
     bool appendUtf16Z(const char16_t* text);
     // Decimal byte values between blanks, commas, tabs and line ends; false at anything else.
-    bool appendDecList(TextView text);
+    [[nodiscard]] bool appendDecList(TextView text);
     bool appendViewRemainder(const DataBufferView& view);
 
     // Inserting, removing, changing
@@ -110,7 +110,7 @@ public:
     void byteSwap16();
     void byteSwap32();
     void andBytes(const void* mask, size_t count);
-    bool setXor(const DataBuffer& a, const DataBuffer& b);
+    [[nodiscard]] bool setXor(const DataBuffer& a, const DataBuffer& b);
     // Makes the content end with exactly one zero byte.
     bool ensureNulTerminated();
 
@@ -126,17 +126,17 @@ public:
     bool equalsBytes(const void* bytes, size_t count) const;
     bool equals(const DataBuffer& other) const { return equalsBytes(other.getData(), other.getSize()); }
     // Copies at most 40 bytes, in order or turned round.
-    bool copyOut(bool sameOrder, size_t index, size_t count, void* out) const;
+    [[nodiscard]] bool copyOut(bool sameOrder, size_t index, size_t count, void* out) const;
 
     // Reading from an index, which moves on only when all of it was there
-    bool parseByte(size_t& index, uint8_t& out) const;
-    bool expectByte(size_t& index, uint8_t byte) const;
-    bool parseBytes(size_t& index, size_t count, DataBuffer& out) const;
-    bool parseString(size_t& index, size_t count, StringBuffer& out) const;
-    bool parseEncoded(size_t& index, size_t count, TextView encoding, StringBuffer& out) const;
-    bool parseUint16(size_t& index, bool littleEndian, uint16_t& out) const;
-    bool parseUint32(size_t& index, bool littleEndian, uint32_t& out) const;
-    bool parseUint64(size_t& index, bool littleEndian, uint64_t& out) const;
+    [[nodiscard]] bool parseByte(size_t& index, uint8_t& out) const;
+    [[nodiscard]] bool expectByte(size_t& index, uint8_t byte) const;
+    [[nodiscard]] bool parseBytes(size_t& index, size_t count, DataBuffer& out) const;
+    [[nodiscard]] bool parseString(size_t& index, size_t count, StringBuffer& out) const;
+    [[nodiscard]] bool parseEncoded(size_t& index, size_t count, TextView encoding, StringBuffer& out) const;
+    [[nodiscard]] bool parseUint16(size_t& index, bool littleEndian, uint16_t& out) const;
+    [[nodiscard]] bool parseUint32(size_t& index, bool littleEndian, uint32_t& out) const;
+    [[nodiscard]] bool parseUint64(size_t& index, bool littleEndian, uint64_t& out) const;
 
     // Text encodings by name
     static bool encodeByName(TextView encoding, const void* bytes, size_t count, StringBuffer& out);
@@ -163,7 +163,7 @@ public:
     // UTF-16 text, in the host's byte order
     void cvUtf16ToUtf8(DataBuffer& out) const;
     void getUtf16AsUtf8Sb(StringBuffer& out) const;
-    bool decodeToXString(TextView charset, XString& out) const;
+    [[nodiscard]] bool decodeToXString(TextView charset, XString& out) const;
     void dropOddBytes();
     void keep7bitNonNul();
     void removeUtf16Char(uint16_t unit);
@@ -179,12 +179,12 @@ public:
     void composeDiacritics();
 
     // Files
-    bool loadFileX(const XString& path, LogBase& log);
-    bool loadFileUtf8(TextView path, LogBase& log);
-    bool loadFileChunk(TextView path, int64_t offset, size_t count, LogBase& log);
-    bool loadFileHeader(TextView path, size_t maxHeader, LogBase& log);
-    bool loadFileSplitHeader(TextView path, DataBuffer& header, size_t maxHeader, LogBase& log);
-    bool saveToFileUtf8(TextView path, LogBase& log) const;
+    [[nodiscard]] bool loadFileX(const XString& path, LogBase& log);
+    [[nodiscard]] bool loadFileUtf8(TextView path, LogBase& log);
+    [[nodiscard]] bool loadFileChunk(TextView path, int64_t offset, size_t count, LogBase& log);
+    [[nodiscard]] bool loadFileHeader(TextView path, size_t maxHeader, LogBase& log);
+    [[nodiscard]] bool loadFileSplitHeader(TextView path, DataBuffer& header, size_t maxHeader, LogBase& log);
+    [[nodiscard]] bool saveToFileUtf8(TextView path, LogBase& log) const;
 
     // Block-cipher padding, by the numbers of the ciphers' padding schemes
     size_t appendPadding(int scheme, size_t blockSize);  // the count of bytes appended

@@ -15,7 +15,8 @@ public:
         return m_index < m_held || fill(io, log) ? int((++m_consumed, m_block[m_index++])) : -1;
     }
     // What is held first, then straight from the source.
-    bool read(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool read(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io,
+                            LogBase& log);
     bool hasEnded() const { return m_ended; }
     bool hasFailed() const { return m_failed; }
     uint64_t getConsumed() const { return m_consumed; }  // by getByte
@@ -35,7 +36,7 @@ class BufferedOutput final : public _qvOutput {
 public:
     // An output other than the one before clears the failed flag. It stays the caller's.
     void setOutput(_qvOutput* output);
-    bool putByte(uint8_t byte, const _qvIoParams& io, LogBase& log) {
+    [[nodiscard]] bool putByte(uint8_t byte, const _qvIoParams& io, LogBase& log) {
         if (m_held == sizeof m_block && !flush(io, log)) return false;
         m_block[m_held++] = byte;
         ++m_put;
@@ -44,7 +45,7 @@ public:
     // The number of items, or 0 when they were lost.
     size_t writeItems(const void* items, size_t itemSize, size_t count, const _qvIoParams& io, LogBase& log);
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
-    bool flush(const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool flush(const _qvIoParams& io, LogBase& log);
     uint64_t getBytesPut() const { return m_put; }
 
 private:

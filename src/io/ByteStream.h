@@ -32,34 +32,34 @@ public:
     // Links. Both sides of one share a pipe.
     void sendTo(ByteStream& other);
     void receiveFrom(ByteStream& other);
-    bool setWholeSource(const DataBuffer& bytes);
+    [[nodiscard]] bool setWholeSource(const DataBuffer& bytes);
     // A source file is read from its beginning again. False for other sources.
-    bool restartSourceFile();
+    [[nodiscard]] bool restartSourceFile();
     void closeSourceFile();
     void reset();
 
     // For those who work on a stream: a run sets running (false: one is under way), and reads and writes until the end
     // flag is set.
-    bool beginRun() { return !m_running.exchange(true); }
+    [[nodiscard]] bool beginRun() { return !m_running.exchange(true); }
     void endRun() { m_running = false; }
     void initStreamBufs();
-    bool stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
-                     LogBase& log);
-    bool stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end,
+                                   const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     // False when written data were lost only now.
     bool finishSink();
     // Source and sink are one file, which the sink would empty before it is read.
     bool copiesOntoItself() const;
     // Copies all of the source into the sink, and ends the run that was begun.
-    bool run(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool run(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log);
 
     // For the program beside it. A read gives what is there, or else what comes within the time-out; the end is no
     // failure: then nothing comes.
-    bool appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log);
-    bool readExactly(int count, DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool appRead(DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool readExactly(int count, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     // Up to and with the match. The last piece need not end with it.
-    bool readThrough(TextView match, DataBuffer& out, const _qvIoParams& io, LogBase& log);
-    bool appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool readThrough(TextView match, DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
     bool closeWriting(LogBase& log);
     // Around the writes of an output that feeds the stream's own readers
     void beginOutputWrites(bool throttle);
@@ -133,9 +133,9 @@ private:
 };
 
 // Receive into a stream: exactly this many bytes, or all until the data end. A time-out fails.
-bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ByteStream& out, size_t receiveSize,
-                         uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
-bool rumReceiveToEndToStream(ReadUntilMatchSrc& source, ByteStream& out, size_t receiveSize, uint32_t timeoutMs,
-                             const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveNToStream(ReadUntilMatchSrc& source, uint64_t count, ByteStream& out, size_t receiveSize,
+                                       uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveToEndToStream(ReadUntilMatchSrc& source, ByteStream& out, size_t receiveSize,
+                                           uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
 
 }  // namespace quarvel

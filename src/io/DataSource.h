@@ -36,14 +36,16 @@ public:
     virtual void releaseSourceData() {}
 
     // The reads below count what they deliver, feed the CRC-32 and the transform, and watch for an abort.
-    bool readSource(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io, uint32_t timeoutMs,
-                    LogBase& log);
+    [[nodiscard]] bool readSource(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io,
+                                  uint32_t timeoutMs, LogBase& log);
     size_t readSourceBytes(uint8_t* buffer, size_t size, const _qvIoParams& io, uint32_t timeoutMs, LogBase& log);
     // Copies exactly this many bytes.
-    bool copyNToOutput(_qvOutput& out, int64_t count, const _qvIoParams& io, uint32_t timeoutMs, LogBase& log);
+    [[nodiscard]] bool copyNToOutput(_qvOutput& out, int64_t count, const _qvIoParams& io, uint32_t timeoutMs,
+                                     LogBase& log);
     // Copies everything up to the end.
-    bool copyToOutput(_qvOutput& out, uint64_t& total, const _qvIoParams& io, uint32_t timeoutMs, LogBase& log);
-    bool computeCrc32ToEnd(uint32_t& crc, uint64_t& total, ProgressMonitor* monitor, LogBase& log);
+    [[nodiscard]] bool copyToOutput(_qvOutput& out, uint64_t& total, const _qvIoParams& io, uint32_t timeoutMs,
+                                    LogBase& log);
+    [[nodiscard]] bool computeCrc32ToEnd(uint32_t& crc, uint64_t& total, ProgressMonitor* monitor, LogBase& log);
 
     uint64_t getByteCount() const { return m_byteCount; }
     uint32_t getCrc32() const { return m_crc; }

@@ -7,8 +7,8 @@ namespace quarvel {
 
 // Make every directory of a path that is missing; "File" takes the path of a file that is to be written there.
 // A list, when given, gets each directory that was made, parents first, as its path with a "D" behind it.
-bool ensureDir(TextView directory, ExtPtrArraySb* created, LogBase& log);
-bool ensureFile(TextView filePath, ExtPtrArraySb* created, LogBase& log);
+[[nodiscard]] bool ensureDir(TextView directory, ExtPtrArraySb* created, LogBase& log);
+[[nodiscard]] bool ensureFile(TextView filePath, ExtPtrArraySb* created, LogBase& log);
 
 inline bool ensureDirUtf8(TextView directory, LogBase& log) { return ensureDir(directory, nullptr, log); }
 inline bool ensureFileUtf8(TextView filePath, LogBase& log) { return ensureFile(filePath, nullptr, log); }

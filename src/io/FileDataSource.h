@@ -10,8 +10,8 @@ namespace quarvel {
 class _qvFileDataSource final : public _qvDataSource, public QuarvelCritSec {
 public:
     // Opens a file for reading, in place of one that was open before.
-    bool openDataSourceFile(TextView path, LogBase& log);
-    bool openDataSourceFileUtf8(TextView path, LogBase& log) { return openDataSourceFile(path, log); }
+    [[nodiscard]] bool openDataSourceFile(TextView path, LogBase& log);
+    [[nodiscard]] bool openDataSourceFileUtf8(TextView path, LogBase& log) { return openDataSourceFile(path, log); }
     void closeFile();
     // Why the last file could not be opened.
     bool wasPathNotFound() const { return m_pathNotFound; }

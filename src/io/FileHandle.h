@@ -23,20 +23,20 @@ public:
     // Takes the other's file and leaves it closed.
     void takeHandle(QuarvelHandle& other) { m_file = std::move(other.m_file); }
 
-    bool readBytes(void* buffer, size_t count, size_t& numRead, bool& endOfFile, LogBase& log);
-    bool writeBytes(const void* buffer, uint64_t count, uint64_t* numWritten, LogBase& log);
-    bool writeBytes(const void* buffer, uint64_t count, LogBase& log) {
+    [[nodiscard]] bool readBytes(void* buffer, size_t count, size_t& numRead, bool& endOfFile, LogBase& log);
+    [[nodiscard]] bool writeBytes(const void* buffer, uint64_t count, uint64_t* numWritten, LogBase& log);
+    [[nodiscard]] bool writeBytes(const void* buffer, uint64_t count, LogBase& log) {
         return writeBytes(buffer, count, nullptr, log);
     }
 
-    bool setFilePointerAbsolute(int64_t position, LogBase& log);
-    bool setFilePointerRelative(int64_t distance, bool fromEnd, LogBase& log);
-    bool setFilePointerToEnd(LogBase& log);
+    [[nodiscard]] bool setFilePointerAbsolute(int64_t position, LogBase& log);
+    [[nodiscard]] bool setFilePointerRelative(int64_t distance, bool fromEnd, LogBase& log);
+    [[nodiscard]] bool setFilePointerToEnd(LogBase& log);
     int64_t getFilePosition(LogBase& log);       // -1 when unknown
     int64_t getFileSize64(LogBase& log) const;   // -1 when unknown
     uint32_t getFileSize32(LogBase& log) const;  // 0xFFFFFFFF when unknown or more
     // Cuts, or extends with zeros, and leaves the position there.
-    bool truncateAt(int64_t position, LogBase& log);
+    [[nodiscard]] bool truncateAt(int64_t position, LogBase& log);
 
     bool getCreateTime(FileTime64& out, LogBase& log) const;
     bool getLastAccessTime(FileTime64& out, LogBase& log) const;

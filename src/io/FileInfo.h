@@ -9,7 +9,7 @@ namespace quarvel {
 class qvFileInfo {
 public:
     // False with a flag that says why: not there, or held by somebody else. Without a flag the log says more.
-    bool loadFileInfoUtf8(TextView path, LogBase& log);
+    [[nodiscard]] bool loadFileInfoUtf8(TextView path, LogBase& log);
 
     bool isReadOnly() const { return attributes & 0x1; }
     bool isHidden() const { return attributes & 0x2; }

@@ -22,10 +22,10 @@ namespace quarvel {
 //         while (find.findNext()) ...
 class _qvFindFile {
 public:
-    bool openFind(TextView directory, TextView pattern, LogBase& log);
-    bool openDirAll(TextView directory, LogBase& log) { return openFind(directory, "*", log); }
+    [[nodiscard]] bool openFind(TextView directory, TextView pattern, LogBase& log);
+    [[nodiscard]] bool openDirAll(TextView directory, LogBase& log) { return openFind(directory, "*", log); }
     // Moves to the next entry that matches, after opening to the first one.
-    bool findNext();
+    [[nodiscard]] bool findNext();
     void closeFind() { m_listing.close(); }
     bool isOpen() const { return m_listing.isOpen(); }
 
@@ -59,9 +59,10 @@ public:
 
     // Adds to what the list holds. Directories of the excluded names are neither listed nor entered. A maximum
     // of 0 is none.
-    bool addFilesMax(int maxCount, const FileMatchingSpec& spec, const ExtPtrArrayXs* excluded,
-                     ProgressMonitor* monitor, LogBase& log);
-    bool addFiles(const FileMatchingSpec& spec, const ExtPtrArrayXs* excluded, ProgressMonitor* monitor, LogBase& log) {
+    [[nodiscard]] bool addFilesMax(int maxCount, const FileMatchingSpec& spec, const ExtPtrArrayXs* excluded,
+                                   ProgressMonitor* monitor, LogBase& log);
+    [[nodiscard]] bool addFiles(const FileMatchingSpec& spec, const ExtPtrArrayXs* excluded, ProgressMonitor* monitor,
+                                LogBase& log) {
         return addFilesMax(0, spec, excluded, monitor, log);
     }
 
@@ -103,10 +104,10 @@ private:
 
 // The full paths of the files, or of the subdirectories that are no links, in one directory. One that cannot be
 // read has none.
-bool getFilesInDirectory(TextView directory, TextView pattern, const FileMatchingSpec& spec, ExtPtrArraySb& out,
-                         LogBase& log);
-bool getDirsInDirectory(TextView directory, TextView pattern, const FileMatchingSpec& spec, ExtPtrArraySb& out,
-                        LogBase& log);
+[[nodiscard]] bool getFilesInDirectory(TextView directory, TextView pattern, const FileMatchingSpec& spec,
+                                       ExtPtrArraySb& out, LogBase& log);
+[[nodiscard]] bool getDirsInDirectory(TextView directory, TextView pattern, const FileMatchingSpec& spec,
+                                      ExtPtrArraySb& out, LogBase& log);
 
 struct TreeSize {
     uint64_t totalBytes = 0;
@@ -115,7 +116,8 @@ struct TreeSize {
 };
 // Measures what a transfer of a tree has before it. False when the monitor aborts it, or the function that is
 // asked after each directory says no.
-bool treeSize(TextView directory, bool recurse, const FileMatchingSpec& spec, TreeSize& out, ProgressMonitor* monitor,
-              LogBase& log, const std::function<bool(LogBase&)>& continues = {});
+[[nodiscard]] bool treeSize(TextView directory, bool recurse, const FileMatchingSpec& spec, TreeSize& out,
+                            ProgressMonitor* monitor, LogBase& log,
+                            const std::function<bool(LogBase&)>& continues = {});
 
 }  // namespace quarvel

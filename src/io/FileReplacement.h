@@ -24,16 +24,16 @@ public:
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
-    bool begin(TextView path, LogBase& log) {
+    [[nodiscard]] bool begin(TextView path, LogBase& log) {
         int reason;
         return begin(path, reason, log);
     }
     // The reason is a FileSys::OpenFailure. With onlyNew a name that is taken fails, now or at the end.
-    bool begin(TextView path, int& reason, LogBase& log, bool onlyNew = false);
+    [[nodiscard]] bool begin(TextView path, int& reason, LogBase& log, bool onlyNew = false);
     QuarvelHandle& handle() { return m_new; }
     // Gives the new file the permissions and the modification time of another.
     void keep(const platform::FileStatus& of) { m_kept = of; }
-    bool commit(LogBase& log);
+    [[nodiscard]] bool commit(LogBase& log);
     void discard();
 
 private:
@@ -51,6 +51,6 @@ private:
 };
 
 // A whole file at once, with keys in it: a new one is for its owner alone.
-bool writeSecretFile(TextView path, std::span<const uint8_t> bytes, LogBase& log);
+[[nodiscard]] bool writeSecretFile(TextView path, std::span<const uint8_t> bytes, LogBase& log);
 
 }  // namespace quarvel

@@ -12,7 +12,7 @@ public:
     // The caller's memory, which must stay; or a buffer's, taken over.
     void setData(const void* bytes, size_t count);
     void takeData(DataBuffer& data);
-    bool setDataFromFileUtf8(TextView path, LogBase& log);
+    [[nodiscard]] bool setDataFromFileUtf8(TextView path, LogBase& log);
     void clear();
 
     // Exactly this many bytes, or null.

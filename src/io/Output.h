@@ -26,17 +26,19 @@ public:
     virtual bool resetOutput(LogBase&) { return true; }
 
     // The write of every producer: through the transform, counted, watched for an abort.
-    bool writeBytes(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
-    bool writeDb(const DataBuffer& data, const _qvIoParams& io, LogBase& log) {
+    [[nodiscard]] bool writeBytes(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool writeDb(const DataBuffer& data, const _qvIoParams& io, LogBase& log) {
         return writeBytes(data.getData(), data.getSize(), io, log);
     }
-    bool writeSb(const StringBuffer& text, const _qvIoParams& io, LogBase& log) { return writeString(text, io, log); }
-    bool writeString(TextView text, const _qvIoParams& io, LogBase& log) {
+    [[nodiscard]] bool writeSb(const StringBuffer& text, const _qvIoParams& io, LogBase& log) {
+        return writeString(text, io, log);
+    }
+    [[nodiscard]] bool writeString(TextView text, const _qvIoParams& io, LogBase& log) {
         return writeBytes(text.data(), text.size(), io, log);
     }
-    bool writeUInt16LE(uint16_t value, const _qvIoParams& io, LogBase& log);
-    bool writeUInt32LE(uint32_t value, const _qvIoParams& io, LogBase& log);
-    bool writeUInt64LE(uint64_t value, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool writeUInt16LE(uint16_t value, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool writeUInt32LE(uint32_t value, const _qvIoParams& io, LogBase& log);
+    [[nodiscard]] bool writeUInt64LE(uint64_t value, const _qvIoParams& io, LogBase& log);
 
     void setTransform(std::unique_ptr<_qvTransform> transform) { m_transform = std::move(transform); }
     // Gives the transform back to the caller.

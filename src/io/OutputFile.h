@@ -17,13 +17,13 @@ public:
     static std::unique_ptr<OutputFile> createForExtract(TextView path, bool hidden, int& reason, LogBase& log);
 
     // False when written data were lost only now.
-    bool closeFile();
+    [[nodiscard]] bool closeFile();
     bool isOpen() const;
     int64_t getFileSize64(LogBase& log) const;
     // An open file's times, or, once it is closed, those of the file of its path.
     bool setFileTime(const FileTime64& time, LogBase& log) { return setFileTimes(time, time, time, log); }
     bool setFileTimes(const FileTime64& create, const FileTime64& access, const FileTime64& modify, LogBase& log);
-    bool truncateAt(int64_t position, LogBase& log);
+    [[nodiscard]] bool truncateAt(int64_t position, LogBase& log);
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
     bool seekToEnd(LogBase& log) override;

@@ -24,18 +24,20 @@ uint32_t rumTimeout(uint32_t timeoutMs);
 // Gives everything up to and with the first match, or with the second where the first is not there. When the data end
 // before, or nothing more comes, it fails, and the output holds what was received. The next read sees that again,
 // unless the data ended.
-bool rumReceiveUntilMatchDb(ReadUntilMatchSrc& source, TextView match, TextView secondMatch, DataBuffer& out,
-                            size_t receiveSize, uint32_t timeoutMs, bool& end, const _qvIoParams& io, LogBase& log);
-bool rumReceiveUntilMatchSb(ReadUntilMatchSrc& source, const StringBuffer& match, StringBuffer& out, size_t receiveSize,
-                            uint32_t timeoutMs, bool& end, const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveUntilMatchDb(ReadUntilMatchSrc& source, TextView match, TextView secondMatch,
+                                          DataBuffer& out, size_t receiveSize, uint32_t timeoutMs, bool& end,
+                                          const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveUntilMatchSb(ReadUntilMatchSrc& source, const StringBuffer& match, StringBuffer& out,
+                                          size_t receiveSize, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
+                                          LogBase& log);
 
 // These append to the output.
-bool rumReceiveN(ReadUntilMatchSrc& source, uint64_t count, DataBuffer& out, size_t receiveSize, uint32_t timeoutMs,
-                 const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveN(ReadUntilMatchSrc& source, uint64_t count, DataBuffer& out, size_t receiveSize,
+                               uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
 // True also when the data end by a time-out.
-bool rumReceiveToEnd(ReadUntilMatchSrc& source, DataBuffer& out, size_t receiveSize, uint32_t timeoutMs,
-                     const _qvIoParams& io, LogBase& log);
-bool rumReceiveSome(ReadUntilMatchSrc& source, DataBuffer& out, size_t receiveSize, uint32_t timeoutMs,
-                    const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveToEnd(ReadUntilMatchSrc& source, DataBuffer& out, size_t receiveSize, uint32_t timeoutMs,
+                                   const _qvIoParams& io, LogBase& log);
+[[nodiscard]] bool rumReceiveSome(ReadUntilMatchSrc& source, DataBuffer& out, size_t receiveSize, uint32_t timeoutMs,
+                                  const _qvIoParams& io, LogBase& log);
 
 }  // namespace quarvel

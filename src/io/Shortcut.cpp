@@ -28,7 +28,7 @@ bool Shortcut::read(std::span<const uint8_t> bytes, LogBase& log) {
     constexpr size_t headerEnds[] = {28, 36, 44, 52, 56, 60, 64, 66, 76};
     for (size_t i = 0; i < std::size(headerEnds); ++i)
         if (bytes.size() < headerEnds[i]) return fail(int(std::min<size_t>(i, 7)) + 4);
-    in.skip(76 - 24);
+    if (!in.skip(76 - 24)) return fail(11);
 
     if (flags & hasTargets) {
         uint16_t size;

@@ -16,8 +16,8 @@ struct Shortcut {
 
     static bool isShortcutName(TextView path) { return path.view().ends_with(".lnk") || path.view().ends_with(".LNK"); }
     // Adds ".lnk" to a path without it.
-    bool load(TextView path, LogBase& log);
-    bool read(std::span<const uint8_t> bytes, LogBase& log);
+    [[nodiscard]] bool load(TextView path, LogBase& log);
+    [[nodiscard]] bool read(std::span<const uint8_t> bytes, LogBase& log);
 };
 
 }  // namespace quarvel

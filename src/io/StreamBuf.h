@@ -17,8 +17,8 @@ public:
     // Asked several times a second while a thread waits.
     using StopQuestion = std::function<bool()>;
 
-    bool appendBytes(const void* bytes, size_t count, const StopQuestion& isStopped);
-    bool appendDb(const DataBuffer& data, const StopQuestion& isStopped) {
+    [[nodiscard]] bool appendBytes(const void* bytes, size_t count, const StopQuestion& isStopped);
+    [[nodiscard]] bool appendDb(const DataBuffer& data, const StopQuestion& isStopped) {
         return appendBytes(data.getData(), data.getSize(), isStopped);
     }
 

@@ -41,7 +41,7 @@ protected:
     }
     quarvel::DataBuffer bytes(const std::string& name) {
         quarvel::DataBuffer data;
-        data.loadFileUtf8(folder + name, log);
+        EXPECT_TRUE(data.loadFileUtf8(folder + name, log)) << name;
         return data;
     }
 

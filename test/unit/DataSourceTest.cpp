@@ -145,7 +145,7 @@ TEST_F(Sources, OutputsCountAndNeverLoseABlockInSuccess) {
     Full full;
     BufferedOutput buffered;
     buffered.setOutput(&full);
-    for (int i = 0; i < 5000; ++i) buffered.putByte(1, nobody, log);
+    for (int i = 0; i < 5000; ++i) void(buffered.putByte(1, nobody, log));
     full.room = 10'000;
     EXPECT_FALSE(buffered.flush(nobody, log));
     EXPECT_EQ(buffered.writeItems("ab", 1, 2, nobody, log), 0u);

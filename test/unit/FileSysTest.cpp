@@ -67,7 +67,7 @@ TEST_F(FileSysTest, ReplacingAFileKeepsWhatItWas) {
     {
         FileReplacement abandoned;
         ASSERT_TRUE(abandoned.begin(folder + "link", log));
-        abandoned.handle().writeBytes("half", 4, log);
+        ASSERT_TRUE(abandoned.handle().writeBytes("half", 4, log));
     }
     EXPECT_EQ(read("old"), "old content");
     ASSERT_TRUE(FileSys::writeFileX(folder + "link", "new", 3, log));

@@ -26,7 +26,7 @@ protected:
         openssl("ocsp -issuer ca.pem -cert " + certificate + ".pem -reqout request.der");
         openssl("ocsp -index index.txt -CA ca.pem -reqin request.der -respout reply.der -rsigner " + signer +
                 ".pem -rkey " + signer + ".key " + options);
-        der.loadFileUtf8(folder + "reply.der", log);
+        EXPECT_TRUE(der.loadFileUtf8(folder + "reply.der", log));
         return der;
     }
 };

@@ -18,8 +18,7 @@ public:
 
     bool post(const Request& request, quarvel::DataBuffer& reply, const quarvel::_qvIoParams&,
               quarvel::LogBase& log) override {
-        request.der.saveToFileUtf8(m_folder + "query", log);
-        return answer("reply", "", reply);
+        return request.der.saveToFileUtf8(m_folder + "query", log) && answer("reply", "", reply);
     }
     quarvel::Ref<quarvel::SystemCerts> certificates() override { return m_store; }
 

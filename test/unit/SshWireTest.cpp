@@ -64,8 +64,7 @@ TEST(SshWire, ReadsNoFurtherThanTheInput) {
     uint32_t number = 7;
     EXPECT_FALSE(parseSshString(in, text) || parseSshBinaryString(in, bytes, log));
     EXPECT_EQ(in.left(), 7u);
-    in.skip(4);
-    EXPECT_TRUE(!parseSshUint32(in, number) && number == 0);
+    EXPECT_TRUE(in.skip(4) && !parseSshUint32(in, number) && number == 0);
     StringBuffer errors;
     log.LastErrorText(errors);
     EXPECT_TRUE(errors.contains("Error 1 parsing binary string") && errors.contains("Error 4 parsing binary string"));

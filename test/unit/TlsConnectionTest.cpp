@@ -36,8 +36,7 @@ struct TlsConnection : testing::Test {
         LogNull log;
         SocketParams io;
         StringBuffer text;
-        connection.receiveUntilMatchSb(StringBuffer("\n"), text, 5000, io, log);
-        return std::string(text.view());
+        return connection.receiveUntilMatchSb(StringBuffer("\n"), text, 5000, io, log) ? std::string(text.view()) : "";
     }
     static bool say(Socket2& connection, TextView text) {
         LogNull log;

@@ -101,7 +101,7 @@ bool WebSocketSession::readHeader(Socket2& connection, FailReason& reason, uint3
     uint16_t length16 = 0;
     in.length = uint64_t(code);
     if (lengthSize == 2 && rest.u16(length16)) in.length = length16;
-    if (lengthSize == 8) rest.u64(in.length);
+    if (lengthSize == 8 && !rest.u64(in.length)) return false;
     if (in.isMasked) std::memcpy(in.mask, rest.rest().data(), sizeof in.mask);
     if (in.length > UINT32_MAX) return refuse("Exceeded 4GB limit for frame payload length", reason, log);
     in.hasLength = true;

@@ -76,8 +76,7 @@ bool RestConnection::isFit(Socket2& connection, const SocketParams& io, LogBase&
         if (!connection.pollDataAvailable(io, log)) return true;
         DataBuffer arrived;
         LogNull quiet;
-        connection.receiveBytes(1, arrived, pollOnce, io, quiet);
-        if (arrived.isEmpty()) return io.found.timedOut;
+        if (!connection.receiveBytes(1, arrived, pollOnce, io, quiet)) return io.found.timedOut;
     }
     log.LogInfo("The server has sent what no request asked for.");
     return false;

@@ -21,7 +21,8 @@ void LoggedSocket2::logBytes(std::span<const uint8_t> bytes) {
     int reason;
     const platform::OpenMode mode{
         .write = true, .append = true, .creation = platform::Creation::existingOrNew, .permissions = 0600};
-    if (FileSys::openInto(file, m_logPath, mode, reason, quiet)) file.writeBytes(bytes.data(), bytes.size(), quiet);
+    if (FileSys::openInto(file, m_logPath, mode, reason, quiet))
+        void(file.writeBytes(bytes.data(), bytes.size(), quiet));  // no reason to end a connection
 }
 
 void LoggedSocket2::turnTo(Direction direction) {

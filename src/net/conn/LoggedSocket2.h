@@ -14,10 +14,10 @@ public:
     void setSessionLogOn(bool on) { m_logOn = on && !m_logPath.isEmpty(); }
     void logBytes(std::span<const uint8_t> bytes);
 
-    bool connect(TextView host, int port, bool tls, const ConnectionSettings& settings, uint32_t idleTimeoutMs,
-                 const SocketParams& io, LogBase& log);
-    bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
-                      LogBase& log);
+    [[nodiscard]] bool connect(TextView host, int port, bool tls, const ConnectionSettings& settings,
+                               uint32_t idleTimeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs,
+                                    const SocketParams& io, LogBase& log);
     // A plain connection doesn't wait for the peer.
     void close(Socket2::Closing how, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log);
     // Leaves the closing to the last holder.
@@ -30,25 +30,30 @@ public:
     bool isReadyToWrite(const SocketParams& io, LogBase& log);
 
     // Receiving. Appends what comes next, and doesn't look into the receive buffer.
-    bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
     // The marker ends what is given. These two replace the output.
-    bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                             LogBase& log);
-    bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,
-                            const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs,
+                                           const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,
+                                          const SocketParams& io, LogBase& log);
     enum class ReadN { all, upToClose, discard };  // upToClose: a peer that closes earlier is no failure
-    bool readNToOutput(uint64_t count, _qvOutput& out, ReadN mode, uint32_t timeoutMs, const SocketParams& io,
-                       LogBase& log);
-    bool readNToDataBuffer(uint64_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool readNToOutput(uint64_t count, _qvOutput& out, ReadN mode, uint32_t timeoutMs,
+                                     const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool readNToDataBuffer(uint64_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                         LogBase& log);
 
     // Sending
-    bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, const ConnectionSettings& settings,
-                       uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
+    [[nodiscard]] bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize,
+                                     const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
+                                     LogBase& log);
     // Sends a file from this offset: so many bytes, or (0) the rest. They don't reach the session log.
-    bool sendFile(const XString& path, uint64_t offset, uint64_t count, const ConnectionSettings& settings,
-                  uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendFile(const XString& path, uint64_t offset, uint64_t count,
+                                const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
+                                LogBase& log);
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
     DataBufferView* rumGetBuffer() override { return m_connection ? m_connection->rumGetBuffer() : nullptr; }

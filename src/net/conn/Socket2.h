@@ -41,21 +41,22 @@ public:
 
     // Connects as the settings say: directly, or through a SOCKS or HTTP proxy, then with TLS if wanted. The idle
     // time-out stays with the connection. On failure io.connectFailReason tells why.
-    bool socket2Connect(TextView host, int port, bool tls, const ConnectionSettings& settings, uint32_t idleTimeoutMs,
-                        const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool socket2Connect(TextView host, int port, bool tls, const ConnectionSettings& settings,
+                                      uint32_t idleTimeoutMs, const SocketParams& io, LogBase& log);
     // Starts TLS on this connection: as a server where it was accepted, else as a client. The server's certificate
     // must name this host; an empty one stands for the host connected to.
-    bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
-                      LogBase& log);
+    [[nodiscard]] bool convertToTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs,
+                                    const SocketParams& io, LogBase& log);
     // Ends TLS and keeps the connection under it.
-    bool convertFromTls(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool convertFromTls(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Whether TLS will be started as a server: where the connection was accepted, unless told otherwise here.
     void setServerSide(bool serverSide) { m_serverSide = serverSide; }
 
     // Listening. Port 0 lets the system choose; the port becomes the one that is listened on.
-    bool listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
-    bool bindAndListenPortRange(int firstPort, int lastPort, int backlog, int& port, const ConnectionSettings& settings,
-                                LogBase& log);
+    [[nodiscard]] bool listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io,
+                                    LogBase& log);
+    [[nodiscard]] bool bindAndListenPortRange(int firstPort, int lastPort, int backlog, int& port,
+                                              const ConnectionSettings& settings, LogBase& log);
     // The next caller, with TLS (as a server) if wanted; none when nobody came in time or the handshake failed.
     Ref<Socket2> acceptNextConnectionHB(bool tls, const ConnectionSettings& settings, uint32_t waitMs,
                                         const SocketParams& io, LogBase& log);
@@ -74,29 +75,34 @@ public:
     // that go to the carrier don't look there.
 
     // Appends what comes first, at most this many bytes.
-    bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
     // Receives until the output holds this many bytes, and none beyond.
-    bool receiveBytesUpTo(size_t size, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveBytesUpTo(size_t size, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
+                                        LogBase& log);
     // Replace the output by everything up to and with the marker.
-    bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                             LogBase& log);
+    [[nodiscard]] bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs,
+                                           const SocketParams& io, LogBase& log);
     // Whichever of two markers comes first; the second may be none.
-    bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,
-                            const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool receiveUntilMatch2(TextView marker, TextView secondMarker, DataBuffer& out, uint32_t timeoutMs,
+                                          const SocketParams& io, LogBase& log);
     struct Transfer {
         uint64_t total = 0;  // counts on from what the caller put here
         uint32_t bytesPerSecond = 0;
         bool writeFailed = false;
     };
     // Reads into an output until the peer closes, or until this many bytes came (0: no limit). True when it ended so.
-    bool readToOutput(uint64_t limit, size_t receiveSize, _qvOutput& out, Transfer& transfer,
-                      PerformanceMon* performance, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool readToOutput(uint64_t limit, size_t receiveSize, _qvOutput& out, Transfer& transfer,
+                                    PerformanceMon* performance, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
     // Both see what a carrier or the receive buffer holds back before they ask the system.
-    bool waitReadable(uint32_t waitMs, const SocketParams& io, LogBase& log);
-    bool pollDataAvailable(const SocketParams& io, LogBase& log) { return waitReadable(pollOnce, io, log); }
+    [[nodiscard]] bool waitReadable(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool pollDataAvailable(const SocketParams& io, LogBase& log) {
+        return waitReadable(pollOnce, io, log);
+    }
     // Whether a read would find something that the system no longer calls readable.
-    bool holdsReceived(const SocketParams& io, LogBase& log);
-    bool waitWriteable(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool holdsReceived(const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool waitWriteable(uint32_t waitMs, const SocketParams& io, LogBase& log);
     void addToReceiveBuffer(std::span<const uint8_t> bytes);
     void takeReceiveBuffer(DataBuffer& out);
     uint64_t getReceivedCount() const { return m_receivedCount; }
@@ -105,15 +111,17 @@ public:
     // Sending: true when all went.
 
     // In pieces of this size (0: the carrier's own).
-    bool sendBytes2(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
-                    const SocketParams& io, LogBase& log);
-    bool sendStringSb(TextView text, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendBytes2(std::span<const uint8_t> bytes, size_t pieceSize, size_t& sent, uint32_t timeoutMs,
+                                  const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendStringSb(TextView text, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
     // For commands: waits at least three seconds, unless it may wait for hours.
-    bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io,
+                                    LogBase& log);
+    [[nodiscard]] bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // For bulk data: says how far a send came that timed out.
-    bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs, const SocketParams& io,
-                       LogBase& log);
+    [[nodiscard]] bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs,
+                                     const SocketParams& io, LogBase& log);
     struct SourceSend {
         size_t bufferSize = 0;
         PerformanceMon* performance = nullptr;
@@ -126,13 +134,13 @@ public:
         uint32_t bytesPerSecond = 0;
         uint32_t percentDone = 0;
     };
-    bool sendOnSocketFromSource(_qvDataSource& source, SourceSend& send, uint32_t timeoutMs, const SocketParams& io,
-                                LogBase& log);
+    [[nodiscard]] bool sendOnSocketFromSource(_qvDataSource& source, SourceSend& send, uint32_t timeoutMs,
+                                              const SocketParams& io, LogBase& log);
     // The same, deflated on the way (a zlib stream).
-    bool sendZlibOnSocketFromSource(_qvDataSource& source, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool sendZlibOnSocketFromSource(_qvDataSource& source, const SocketParams& io, LogBase& log);
     // Asks for new keys on a TLS connection.
-    bool socket2_tlsRenegotiate(const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
-                                LogBase& log);
+    [[nodiscard]] bool socket2_tlsRenegotiate(const ConnectionSettings& settings, uint32_t timeoutMs,
+                                              const SocketParams& io, LogBase& log);
 
     // The connection as the target or the source of any stream, with its idle time-out.
     _qvOutput& output() { return m_output; }

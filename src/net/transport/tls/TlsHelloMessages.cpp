@@ -183,8 +183,8 @@ bool TlsClientHello::read(ByteReader in, LogBase& log) {
     if (block.left() < 4) return fail(log, "ClientHello extensions length too short.");
     while (block.left() > 3) {
         uint16_t type;
-        block.u16(type);
-        if (!block.prefixed16(data)) return fail(log, "Specific ClientHello extension length too long.");
+        if (!block.u16(type) || !block.prefixed16(data))
+            return fail(log, "Specific ClientHello extension length too long.");
         if (log.isVerbose()) logHelloExtension(type, data.left(), log);
         if (type == TlsExtension::renegotiationInfo) renegotiationInfo = readRenegotiationInfo(data, log);
         ByteReader list;
@@ -216,8 +216,8 @@ bool TlsServerHello::read(ByteReader in, bool tls13Offered, LogBase& log) {
     if (block.left() < 4) return fail(log, "ServerHello extensions length too short.");
     while (block.left() > 3) {
         uint16_t type;
-        block.u16(type);
-        if (!block.prefixed16(data)) return fail(log, "Specific ServerHello extension length too long.");
+        if (!block.u16(type) || !block.prefixed16(data))
+            return fail(log, "Specific ServerHello extension length too long.");
         if (verboseTls()) logHelloExtension(type, data.left(), log);
         if (!readExtension(type, data, log)) return false;
     }
@@ -238,7 +238,7 @@ bool TlsServerHello::readExtension(uint16_t type, ByteReader data, LogBase& log)
             if (data.u16(number)) version = TlsVersion(number);
             break;
         case TlsExtension::recordSizeLimit:
-            data.u16(recordSizeLimit);
+            if (data.u16(number)) recordSizeLimit = number;
             break;
         case TlsExtension::cookie:
             if (data.prefixed16(field)) cookie.append(field.rest());
@@ -265,11 +265,11 @@ bool TlsServerHello::processKeyShareExtension(ByteReader data, LogBase& log) {
 
 bool TlsEncryptedExtensions::read(ByteReader in, LogBase& log) {
     ByteReader block, data;
-    uint16_t type;
+    uint16_t type, limit;
     if (in.left() < 2) return fail(log, "Invalid EncrytpedExtensions handshake message.");
     if (!in.prefixed16(block)) return fail(log, "Incomplete EncrytpedExtensions handshake message.");
     while (block.u16(type) && block.prefixed16(data))
-        if (type == TlsExtension::recordSizeLimit) data.u16(recordSizeLimit);
+        if (type == TlsExtension::recordSizeLimit && data.u16(limit)) recordSizeLimit = limit;
     return true;
 }
 

@@ -170,13 +170,10 @@ TlsRecordLayer::Arrival TlsRecordLayer::processHandshakeRecord(Bytes fragment, c
     m_partialMessage.append(fragment);
     ByteReader in(m_partialMessage.bytes());
     for (;;) {
-        const size_t left = in.left();
         uint8_t type;
         uint32_t size;
-        if (left < 4) break;
         ByteReader start = in;
-        start.u8(type);
-        start.u24(size);
+        if (!start.u8(type) || !start.u24(size)) break;
         if (size > maxMessageSize) {
             log.LogError("Handshake message too long.");
             log.LogDataLong("msgLen", size);
