@@ -179,7 +179,7 @@ private:
     Guarded<Next> m_next;
     const std::unique_ptr<Guarded<Auth>> m_auth;
 
-    QuarvelCritSec m_turn;  // of the requests
+    TurnLine m_turn;  // of the requests
     RestExchange m_exchange;
     Guarded<Ref<ClsSocket>> m_adopted;  // whose connection it uses
 

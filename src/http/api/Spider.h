@@ -3,6 +3,7 @@
 #include "core/ProgressMonitor.h"
 #include "http/api/HttpBase.h"
 #include "http/engine/SiteCrawl.h"
+#include "net/conn/Turn.h"
 
 namespace quarvel {
 
@@ -79,7 +80,7 @@ private:
     bool step(TextView method, ProgressEvent* progress, Step step);
 
     SiteCrawl m_crawl;
-    QuarvelCritSec m_stepLock;  // one page at a time
+    TurnLine m_stepLock;  // one page at a time
 };
 
 }  // namespace quarvel

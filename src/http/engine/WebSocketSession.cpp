@@ -236,7 +236,8 @@ bool WebSocketSession::sendClose(std::span<const uint8_t> payload, uint32_t time
 }
 
 void WebSocketSession::startMessages() {
-    CritSecExitor lock(&m_writeTurn);
+    LogNull quiet;
+    const Turn turn(m_writeTurn, 0, SocketParams(), quiet);
     m_insideMessage = false;
 }
 

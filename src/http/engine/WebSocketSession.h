@@ -81,7 +81,7 @@ private:
 
     Guarded<Ref<Socket2>> m_connection;
     Guarded<State> m_state;
-    QuarvelCritSec m_readTurn, m_writeTurn;
+    TurnLine m_readTurn, m_writeTurn;
     Incoming m_incoming;           // the reader's
     bool m_insideMessage = false;  // the writer's: a part has gone out that was not the last
 };

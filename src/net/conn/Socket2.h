@@ -8,6 +8,7 @@
 #include "io/Output.h"
 #include "io/PerformanceMon.h"
 #include "io/ReadUntilMatch.h"
+#include "net/conn/Turn.h"
 #include "net/transport/Carrier.h"
 #include "net/transport/ConnectionSettings.h"
 #include "net/transport/SocketParams.h"
@@ -253,9 +254,9 @@ private:
     bool sendAll(_qvDataSource& source, SourceSend& send, PerformanceMon* performance, const Reporter& report,
                  uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
-    QuarvelCritSec m_readLock, m_writeLock;  // in this order: write, read; none of them is held by closing
-    mutable QuarvelCritSec m_stackLock;      // of the carriers and the host, held for no wait
-    DataBufferView m_received;               // has a lock of its own
+    TurnLine m_readLock, m_writeLock;    // in this order: write, read; none of them is held by closing
+    mutable QuarvelCritSec m_stackLock;  // of the carriers and the host, held for no wait
+    DataBufferView m_received;           // has a lock of its own
     Ref<Carrier> m_top;
     StringBuffer m_host;
     int m_port = 0;

@@ -1,28 +1,58 @@
 #include "net/conn/Turn.h"
 
-#include "platform/Clock.h"
+#include <algorithm>
+#include <chrono>
 
 namespace quarvel {
 
-Turn::Turn(const QuarvelCritSec& side, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    constexpr uint32_t step = 10;
-    const uint32_t start = ProgressMonitor::clock();
-    while (!side.tryEnterCriticalSection()) {
-        if (timeoutMs && (timeoutMs == pollOnce || ProgressMonitor::clock() - start >= timeoutMs)) {
-            io.initFlags();
-            io.setTimedOut();
-            log.LogError("Another thread uses this connection.");
-            return;
-        }
-        if (io.queryAbort(log)) {
-            io.initFlags();
-            io.found.aborted = true;
-            log.LogError("Aborted while another thread used this connection.");
-            return;
-        }
-        platform::sleepMs(step);
+Turn::Turn(TurnLine& line, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    const std::thread::id self = std::this_thread::get_id();
+    std::unique_lock lock(line.m_lock);
+    if (line.m_owner == std::thread::id())
+        line.m_owner = self;
+    else if (line.m_owner != self && !line.await(lock, timeoutMs, io, log))
+        return;
+    ++line.m_depth;
+    m_line = &line;
+}
+
+// Gives the turn to the next in line, so that nobody who comes just now gets in before.
+Turn::~Turn() {
+    if (!m_line) return;
+    std::lock_guard lock(m_line->m_lock);
+    if (--m_line->m_depth) return;
+    m_line->m_owner = {};
+    if (m_line->m_waiting.empty()) return;
+    TurnLine::Place& next = *m_line->m_waiting.front();
+    m_line->m_waiting.erase(m_line->m_waiting.begin());
+    m_line->m_owner = next.who;
+    next.called.notify_one();
+}
+
+bool TurnLine::await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    constexpr uint32_t step = 50;  // between two questions whether to abort
+    const uint32_t limit = timeoutMs == pollOnce ? 0 : timeoutMs == 0 ? UINT32_MAX : timeoutMs;
+    Place place{std::this_thread::get_id(), {}};
+    const auto isCalled = [&] { return m_owner == place.who; };
+    const auto leave = [&](bool& finding, const char* why) {
+        std::erase(m_waiting, &place);
+        lock.unlock();
+        io.initFlags();
+        finding = true;
+        return fail(log, why);
+    };
+    m_waiting.push_back(&place);
+    for (const uint32_t start = ProgressMonitor::clock();;) {
+        const uint32_t waited = ProgressMonitor::clock() - start;
+        if (waited >= limit) return leave(io.found.timedOut, "Another thread uses this connection.");
+        if (place.called.wait_for(lock, std::chrono::milliseconds(std::min(step, limit - waited)), isCalled))
+            return true;
+        lock.unlock();  // the application takes its time
+        const bool isAborted = io.queryAbort(log);
+        lock.lock();
+        if (isCalled()) return true;
+        if (isAborted) return leave(io.found.aborted, "Aborted while another thread used this connection.");
     }
-    m_side = &side;
 }
 
 }  // namespace quarvel

@@ -1,24 +1,48 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
 #include "net/transport/SocketParams.h"
 
 namespace quarvel {
 
-// One side of a connection, held for a scope. Who finds it taken by another thread waits as for the network: by the
-// time-out, and until the application stops it.
+// What one thread at a time may use: one side of a connection, or a whole session. The others stand in line for it.
+class TurnLine {
+public:
+    TurnLine() = default;
+    TurnLine(const TurnLine&) = delete;
+    TurnLine& operator=(const TurnLine&) = delete;
+
+private:
+    friend class Turn;
+    struct Place {
+        std::thread::id who;
+        std::condition_variable called;
+    };
+    bool await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+
+    std::mutex m_lock;              // of the rest, held for no wait
+    std::thread::id m_owner;        // nobody's: the line is empty
+    int m_depth = 0;                // how often the owner holds it
+    std::vector<Place*> m_waiting;  // in the order in which they came
+};
+
+// A turn, held for a scope: who came first is served first. Who has to wait waits as for the network: by the time-out,
+// and until the application stops it. A thread that has its turn may take it again.
 class Turn {
 public:
-    Turn(const QuarvelCritSec& side, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    ~Turn() {
-        if (m_side) m_side->leaveCriticalSection();
-    }
+    Turn(TurnLine& line, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    explicit operator bool() const { return m_side != nullptr; }
+    explicit operator bool() const { return m_line != nullptr; }
 
 private:
-    const QuarvelCritSec* m_side = nullptr;
+    TurnLine* m_line = nullptr;
 };
 
 }  // namespace quarvel
