@@ -14,6 +14,12 @@ size_t DataBufferView::getViewSize() const {
     return m_data.getSize() - m_consumed;
 }
 
+bool DataBufferView::contains(TextView match) const {
+    CritSecExitor lock(m_lock);
+    const size_t held = m_data.getSize() - m_consumed;
+    return held && DataBuffer::findBytesIn(m_data.getData() + m_consumed, held, match.data(), match.size());
+}
+
 bool DataBufferView::copyViewData(DataBuffer& out, size_t max) const {
     CritSecExitor lock(m_lock);
     return out.append(m_data.getData() + m_consumed, m_data.countFrom(m_consumed, max));

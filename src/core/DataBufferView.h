@@ -17,6 +17,7 @@ public:
     bool appendDb(const DataBuffer& data) { return append(data.bytes()); }
 
     size_t getViewSize() const;
+    bool contains(TextView match) const;
     // Appends the unconsumed bytes to a buffer, all of them or this many at most; they stay unconsumed.
     bool copyViewData(DataBuffer& out, size_t max = 0) const;
     // Consumes bytes; a count beyond the end empties the view.
