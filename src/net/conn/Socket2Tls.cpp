@@ -56,7 +56,8 @@ bool Socket2::convertFromTls(uint32_t timeoutMs, const SocketParams& io, LogBase
     DataBuffer unread;
     Ref<Carrier> below = tls->end(unread, timeoutMs, io, log);
     m_received.appendDb(unread);
-    const bool connected = below && below->isConnected(log);
+    // A peer that has said its last words and closed is there until they are read.
+    const bool connected = below && (m_received.getViewSize() || below->isConnected(log));
     return (replaceTop(tls, std::move(below)) && connected) ||
            fail(log, "Socket is invalid after converting from TLS.");
 }
