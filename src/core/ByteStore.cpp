@@ -47,7 +47,7 @@ void ByteStore::reallocate(size_t capacity) {
     if (m_borrowed || m_secure || !m_data) {
         auto* block = static_cast<uint8_t*>(std::malloc(capacity + 1));
         if (!block) throw std::bad_alloc();
-        if (capacity >= largeBlock) platform::expectFullUse(block, capacity);
+        if (capacity >= largeBlock) platform::expectFullUse(block);
         if (m_size) std::memcpy(block, m_data, m_size);
         if (!m_borrowed && m_data) {
             wipeMemory(m_data, m_capacity);
@@ -57,7 +57,7 @@ void ByteStore::reallocate(size_t capacity) {
     } else {
         auto* block = static_cast<uint8_t*>(std::realloc(m_data, capacity + 1));
         if (!block) throw std::bad_alloc();
-        if (capacity >= largeBlock) platform::expectFullUse(block, capacity);
+        if (capacity >= largeBlock) platform::expectFullUse(block);
         m_data = block;
     }
     m_borrowed = false;

@@ -1,16 +1,20 @@
 #include "platform/LargePages.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <cstdint>
 
 namespace quarvel::platform {
 
-void expectFullUse(void* memory, size_t size) {
-    constexpr uintptr_t page = 2 << 20;
-    uintptr_t from = (reinterpret_cast<uintptr_t>(memory) + page - 1) & ~(page - 1);
-    uintptr_t to = (reinterpret_cast<uintptr_t>(memory) + size) & ~(page - 1);
-    if (from < to) madvise(reinterpret_cast<void*>(from), to - from, MADV_HUGEPAGE);
+// The advice is for all pages of the block. Were some left out, the system would keep the block in several mappings,
+// and realloc could no longer move it without a copy.
+void expectFullUse(void* block) {
+    constexpr uintptr_t page = 4096;
+    const uintptr_t memory = reinterpret_cast<uintptr_t>(block);
+    const uintptr_t from = memory & ~(page - 1);
+    const uintptr_t to = (memory + malloc_usable_size(block) + page - 1) & ~(page - 1);
+    madvise(reinterpret_cast<void*>(from), to - from, MADV_HUGEPAGE);
 }
 
 }  // namespace quarvel::platform
