@@ -37,7 +37,6 @@ bool FileReplacement::begin(TextView path, int& reason, LogBase& log, bool onlyN
         return false;
     };
     m_target = Path(path.view()).text();
-    std::erase_if(m_target, [](char c) { return c == '\r' || c == '\n'; });
     if (m_target.empty()) return fail(platform::pathNotFound);
 
     FileStatus old;

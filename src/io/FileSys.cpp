@@ -51,10 +51,12 @@ bool openWithRetry(QuarvelHandle& handle, TextView path, const OpenMode& mode, L
 
 namespace {
 
-// A line end comes with a name that was read from a text; no name is meant to have one.
+// A line end may come with a name that was read from a text, unless a file has it in its name.
 std::string withoutLineEnds(TextView path) {
     std::string name(path.view());
-    std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
+    FileStatus status;
+    if (name.find_first_of("\r\n") != std::string::npos && !platform::getStatus(name, status))
+        std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
     return name;
 }
 
@@ -86,8 +88,7 @@ bool FileSys::openForReadInto(QuarvelHandle& handle, TextView path, int& reason,
 }
 
 bool FileSys::openForReadWriteInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, withoutLineEnds(path), {.read = true, .write = true, .creation = Creation::existingOrNew},
-                    reason, log);
+    return openInto(handle, path, {.read = true, .write = true, .creation = Creation::existingOrNew}, reason, log);
 }
 
 bool FileSys::openForAppendInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
@@ -98,7 +99,7 @@ bool FileSys::openForAppendInto(QuarvelHandle& handle, TextView path, int& reaso
 }
 
 bool FileSys::createFileInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {
-    return openInto(handle, withoutLineEnds(path), {.write = true, .creation = Creation::makeOrEmpty}, reason, log);
+    return openInto(handle, path, {.write = true, .creation = Creation::makeOrEmpty}, reason, log);
 }
 
 bool FileSys::openAnyForReadInto(QuarvelHandle& handle, TextView path, int& reason, LogBase& log) {

@@ -18,7 +18,6 @@ bool isTaken(const std::string& name) {
 // same name don't write into one file. What is no file (a device, a FIFO) is opened as it is.
 bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusive, int& reason, LogBase& log) {
     std::string name = platform::Path(path.view()).text();
-    std::erase_if(name, [](char c) { return c == '\r' || c == '\n'; });
     platform::FileStatus old;
     bool exists = !name.empty() && platform::getStatus(platform::Path::exactly(name), old);
     if (exists && old.isLink() && followLink && platform::resolveLinks(platform::Path::exactly(name), name))
@@ -31,14 +30,19 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusiv
     if (platform::removeFile(platform::Path::exactly(name))) {
         mode.creation = platform::Creation::makeNew;
         if (isFile) mode.permissions = old.mode & 0777;  // from the start, for those who may not read it
-        if (!FileSys::openInto(file, name, mode, reason, log)) return false;
-        if (!isFile) return true;
-        file.file().setOwner(old.owner, old.group);  // as the administrator; others keep what they make
-        file.file().setPermissions(old.mode & 0777);
-        return true;
+        platform::File made;
+        if (made.open(platform::Path::exactly(name), mode)) {
+            if (isFile) {
+                made.setOwner(old.owner, old.group);  // as the administrator; others keep what they make
+                made.setPermissions(old.mode & 0777);
+            }
+            file = QuarvelHandle(std::move(made));
+            return true;
+        }
+    } else if (isFile && followLink) {
+        // It may be open to those who may change nothing in its directory.
+        return FileSys::openInto(file, name, mode, reason, log);
     }
-    // A file may be open to those who may change nothing in its directory.
-    if (isFile && followLink) return FileSys::openInto(file, name, mode, reason, log);
     log.LogLastWindowsError();
     log.LogData("filePath", path);
     reason = FileSys::accessDenied;

@@ -4,6 +4,7 @@
 #include "TempFolder.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
+#include "io/OutputFile.h"
 #include "platform/Error.h"
 
 using namespace quarvel;
@@ -184,4 +185,29 @@ TEST_F(FileSysTest, TextsFromFiles) {
     EXPECT_GT(data.getSize(), 100u);
     EXPECT_TRUE(data.loadFileChunk(folder + "utf16", 2, 100, log));
     EXPECT_EQ(data.getSize(), 4u);
+}
+
+TEST_F(FileSysTest, NamesKeepTheirCharacters) {
+    fs::create_directory(folder + "a");
+    write("a/b", "in the directory");
+    write("ab", "stays");
+    DataBuffer data;
+    EXPECT_TRUE(data.loadFileUtf8(folder + "a\\b", log));
+    EXPECT_EQ(data.text(), "in the directory");
+    write("a\\b", "has the name");
+    EXPECT_TRUE(data.loadFileUtf8(folder + "a\\b", log));
+    EXPECT_EQ(data.text(), "has the name");
+    EXPECT_TRUE(FileSys::writeFileX(folder + "a\\b", "new", 3, log));
+    EXPECT_EQ(read("a\\b") + read("a/b"), "newin the directory");
+    EXPECT_TRUE(OutputFile::createFileUtf8(folder + "a\\b", log));
+    EXPECT_EQ(read("a\\b") + read("a/b"), "in the directory");
+
+    EXPECT_TRUE(FileSys::writeFileX(folder + "a\nb", "line", 4, log));
+    EXPECT_TRUE(OutputFile::createFileUtf8(folder + "ab\r", log));
+    EXPECT_EQ(read("a\nb") + read("ab"), "linestays");
+    EXPECT_TRUE(fs::exists(folder + "ab\r"));
+    EXPECT_TRUE(data.loadFileUtf8(folder + "a\nb", log));
+    EXPECT_EQ(data.text(), "line");
+    EXPECT_TRUE(data.loadFileUtf8(folder + "ab\n", log));  // as read from a text
+    EXPECT_EQ(data.text(), "stays");
 }
