@@ -15,17 +15,18 @@ bool isTaken(const std::string& name) {
 }
 
 // A file that is there gives way to a new one, so that nobody who has it open sees it change, and two who write the
-// same name don't write into one file. What is no file (a device, a FIFO) is opened as it is.
-bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusive, int& reason, LogBase& log) {
+// same name don't write into one file. What is no file (a device, a FIFO) is opened as it is. Where the name comes from
+// outside, links and FIFOs give way too: they would lead elsewhere, or wait for somebody who reads.
+bool makeAnew(QuarvelHandle& file, TextView path, bool fromOutside, bool exclusive, int& reason, LogBase& log) {
     std::string name = platform::Path(path.view()).text();
     platform::FileStatus old;
     bool exists = !name.empty() && platform::getStatus(platform::Path::exactly(name), old);
-    if (exists && old.isLink() && followLink && platform::resolveLinks(platform::Path::exactly(name), name))
+    if (exists && old.isLink() && !fromOutside && platform::resolveLinks(platform::Path::exactly(name), name))
         exists = platform::getStatus(platform::Path::exactly(name), old);
     const bool isFile = exists && old.isRegular();
     platform::OpenMode mode{.write = true, .creation = platform::Creation::makeOrEmpty, .exclusive = exclusive};
-    if (!exists || !(isFile || old.isLink()) || (isFile && isTaken(name)))
-        return FileSys::openInto(file, name, mode, reason, log);
+    const bool givesWay = isFile || old.isLink() || (old.isPipe && fromOutside);
+    if (!exists || !givesWay || (isFile && isTaken(name))) return FileSys::openInto(file, name, mode, reason, log);
 
     if (platform::removeFile(platform::Path::exactly(name))) {
         mode.creation = platform::Creation::makeNew;
@@ -39,7 +40,7 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusiv
             file = QuarvelHandle(std::move(made));
             return true;
         }
-    } else if (isFile && followLink) {
+    } else if (isFile && !fromOutside) {
         // It may be open to those who may change nothing in its directory.
         return FileSys::openInto(file, name, mode, reason, log);
     }
@@ -54,7 +55,7 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool followLink, bool exclusiv
 std::unique_ptr<OutputFile> OutputFile::createFileUtf8(TextView path, LogBase& log) {
     QuarvelHandle file;
     int reason;
-    if (!makeAnew(file, path, true, false, reason, log)) return nullptr;
+    if (!makeAnew(file, path, false, false, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 
@@ -67,7 +68,7 @@ std::unique_ptr<OutputFile> OutputFile::openForAppendUtf8(TextView path, LogBase
 
 std::unique_ptr<OutputFile> OutputFile::createForExtract(TextView path, bool hidden, int& reason, LogBase& log) {
     QuarvelHandle file;
-    if (!makeAnew(file, path, false, hidden, reason, log)) return nullptr;
+    if (!makeAnew(file, path, true, hidden, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 

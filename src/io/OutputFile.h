@@ -13,7 +13,7 @@ public:
     // Null, with the reason in the log, when the file cannot be opened.
     static std::unique_ptr<OutputFile> createFileUtf8(TextView path, LogBase& log);  // in place of an old one
     static std::unique_ptr<OutputFile> openForAppendUtf8(TextView path, LogBase& log);
-    // For names from outside: a symbolic link is replaced, not followed.
+    // For names from outside: a symbolic link or a FIFO is replaced, not written to.
     static std::unique_ptr<OutputFile> createForExtract(TextView path, bool hidden, int& reason, LogBase& log);
 
     // False when written data were lost only now.

@@ -35,6 +35,7 @@ void fill(const struct statx& from, FileStatus& out) {
     out.inode = from.stx_ino;
     out.owner = from.stx_uid;
     out.group = from.stx_gid;
+    out.isPipe = S_ISFIFO(from.stx_mode);
 }
 
 bool isHidden(const char* path) {

@@ -30,6 +30,7 @@ struct FileStatus {
     uint64_t inode = 0;
     uint32_t owner = 0;
     uint32_t group = 0;
+    bool isPipe = false;  // with a name: a FIFO
 
     bool isDirectory() const { return attributes & directory; }
     bool isLink() const { return attributes & symbolicLink; }

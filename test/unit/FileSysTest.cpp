@@ -211,3 +211,19 @@ TEST_F(FileSysTest, NamesKeepTheirCharacters) {
     EXPECT_TRUE(data.loadFileUtf8(folder + "ab\n", log));  // as read from a text
     EXPECT_EQ(data.text(), "stays");
 }
+
+// Nobody reads from the FIFO, so a write to it would wait for ever.
+TEST_F(FileSysTest, ExtractedFilesTakeThePlaceOfLinksAndFifos) {
+    write("outside", "x");
+    fs::create_symlink("outside", folder + "link");
+    ASSERT_EQ(mkfifo((folder + "fifo").c_str(), 0600), 0);
+    const _qvIoParams io;
+    for (const char* name : {"link", "fifo"}) {
+        int reason;
+        const auto file = OutputFile::createForExtract(folder + name, false, reason, log);
+        ASSERT_TRUE(file && file->writeString("new", io, log) && file->closeFile());
+        EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder + name)));
+        EXPECT_EQ(read(name), "new");
+    }
+    EXPECT_EQ(read("outside"), "x");
+}
