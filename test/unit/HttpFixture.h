@@ -28,6 +28,7 @@ protected:
     HttpFixture() {
         settings.connectTimeoutMs = 5000;
         options.readTimeoutMs = 5000;
+        settings.httpProxy.forPlainHttp = true;
     }
     std::string get(const std::string& url, TextView verb = "GET") {
         SocketParams io;

@@ -131,6 +131,7 @@ TEST(HttpRequest, AsksAProxyForTheWholeUrl) {
     settings.httpProxy.username.setFromUtf8("u");
     settings.httpProxy.password.setFromUtf8("p");
     settings.httpProxy.authMethod.setFromUtf8("Basic");
+    settings.httpProxy.forPlainHttp = true;
     HttpRoute route("h.test", 8080, false, false);
     route.findProxy(settings, SocketParams(), log);
     EXPECT_EQ(written(request("GET", "/x"), {}, false, "", route),

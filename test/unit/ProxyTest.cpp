@@ -5,6 +5,7 @@
 #include "ServerProgram.h"
 #include "TempFolder.h"
 #include "core/Logger.h"
+#include "net/conn/Socket2.h"
 #include "net/transport/CarrierReading.h"
 #include "net/transport/HttpProxyClient.h"
 #include "net/transport/SocksClient.h"
@@ -218,4 +219,15 @@ TEST_F(ProxyTest, ReadsAnswersToTheirEnd) {
         EXPECT_EQ(proxy.requests[0].find("CONNECT [::1]:80 HTTP/1.1\r\n"), 0u);
     }
     EXPECT_FALSE(httpProxyConnect("a\r\nX-Evil: 1", 80, false, socket, settings, 2000, io, log));
+}
+
+// Only who speaks HTTP has a proxy that takes plain connections as they are.
+TEST_F(ProxyTest, LetsEveryOtherProtocolThroughATunnel) {
+    ScriptedProxy proxy({"HTTP/1.1 200 OK\r\n\r\n"});
+    useHttpProxy(proxy.port, "", "", "");
+    const auto connection = makeRef<Socket2>();
+    EXPECT_TRUE(connection->socket2Connect("mail.test", 25, false, settings, 2000, io, log)) << errors();
+    connection->sockCloseNoLog(Socket2::Closing::quick, 0);
+    proxy.finish();
+    EXPECT_EQ(proxy.requests[0].find("CONNECT mail.test:25 HTTP/1.1\r\n"), 0u);
 }

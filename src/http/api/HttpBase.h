@@ -17,6 +17,8 @@ class ClsSecureString;
 //     return frame.finish(httpRequestStrRetry("GET", url, out, &monitor, frame.log()));
 class _clsHttp : public _clsTls {
 public:
+    _clsHttp() { put_HttpProxyForHttp(true); }
+
     int get_MaxResponseSize() const { return int(option(&HttpControl::maxResponseSize)); }
     void put_MaxResponseSize(int size) { setOption(&HttpControl::maxResponseSize, uint32_t(size)); }
     int get_MaxUrlLen() const { return int(option(&HttpControl::maxUrlLen)); }

@@ -23,7 +23,7 @@ std::string forLog(TextView query) { return QuarvelUrl::forLog("?" + std::string
 
 }  // namespace
 
-ClsRest::ClsRest() : m_auth(std::make_unique<Guarded<Auth>>()) {}
+ClsRest::ClsRest() : m_auth(std::make_unique<Guarded<Auth>>()) { put_HttpProxyForHttp(true); }
 ClsRest::~ClsRest() = default;
 
 // Header fields

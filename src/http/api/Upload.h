@@ -14,6 +14,8 @@ class _qvLogger;
 // waits for its end.
 class ClsUpload final : public _clsTls {
 public:
+    ClsUpload() { put_HttpProxyForHttp(true); }
+
     void get_Hostname(XString& out) const { get(&UploadRequest::hostname, out); }
     void put_Hostname(const XString& host);
     int get_Port() const { return get(&UploadRequest::port); }

@@ -25,7 +25,7 @@ struct ConnectionSettings {
         int port = 80;
         bool directTls = false;
         bool useSystemProxy = false;
-        bool forPlainHttp = true;
+        bool forPlainHttp = false;  // takes plain connections without CONNECT: where HTTP is spoken
 
         bool hasHttpProxy() const { return !hostname.isEmpty() && port != 0; }
         // Whether the proxy's challenge has to be answered, on the same connection.

@@ -21,7 +21,7 @@ static int nextObjectId() {
     return ++last;
 }
 
-ClsSocket::ClsSocket() : m_objectId(nextObjectId()) {}
+ClsSocket::ClsSocket() : m_objectId(nextObjectId()) { put_HttpProxyForHttp(true); }
 
 ClsSocket::~ClsSocket() = default;
 
