@@ -2,6 +2,7 @@
 
 #include "io/FileDataSource.h"
 #include "io/FileReplacement.h"
+#include "io/HandleOutput.h"
 
 namespace quarvel {
 

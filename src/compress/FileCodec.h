@@ -2,25 +2,11 @@
 
 #include <functional>
 
-#include "io/FileHandle.h"
 #include "io/Output.h"
 
 namespace quarvel {
 
 class _qvDataSource;
-
-// An open file as an output.
-class HandleOutput final : public _qvOutput {
-public:
-    explicit HandleOutput(QuarvelHandle& file) : m_file(file) {}
-    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
-        return !m_failed && m_file.writeBytes(bytes, count, log);
-    }
-    bool resetOutput(LogBase& log) override { return getBytesWritten() == 0 || m_file.truncateAt(0, log); }
-
-private:
-    QuarvelHandle& m_file;
-};
 
 // Run a codec from a file or memory to a file or memory. A file may be both input and output: it is open before
 // anything is written, and the output takes its place only when the codec has succeeded. Likewise memory gets its new

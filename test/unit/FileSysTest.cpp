@@ -4,6 +4,7 @@
 #include "TempFolder.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
+#include "io/HandleOutput.h"
 #include "io/OutputFile.h"
 #include "platform/Error.h"
 
@@ -226,4 +227,16 @@ TEST_F(FileSysTest, ExtractedFilesTakeThePlaceOfLinksAndFifos) {
         EXPECT_EQ(read(name), "new");
     }
     EXPECT_EQ(read("outside"), "x");
+}
+
+TEST_F(FileSysTest, AnOpenFileIsAnOutputWithPlaces) {
+    FileReplacement file;
+    ASSERT_TRUE(file.begin(folder + "a", log));
+    HandleOutput out(file.handle());
+    const _qvIoParams io;
+    EXPECT_TRUE(out.writeString("dropped", io, log) && out.resetOutput(log));
+    EXPECT_TRUE(out.writeString("size text", io, log) && out.seekAbsolute(0, log) && out.writeString("0009", io, log));
+    EXPECT_EQ(out.getPosition(), 4);
+    EXPECT_TRUE(out.seekToEnd(log) && out.writeString(".", io, log) && file.commit(log));
+    EXPECT_EQ(read("a"), "0009 text.");
 }

@@ -8,6 +8,7 @@
 #include "io/FileDataSource.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
+#include "io/HandleOutput.h"
 #include "text/Encode.h"
 
 namespace quarvel {

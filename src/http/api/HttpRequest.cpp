@@ -8,7 +8,7 @@
 #include "http/engine/HttpRoute.h"
 #include "http/engine/MwsSignature.h"
 #include "io/FileReplacement.h"
-#include "io/FileSys.h"
+#include "io/HandleOutput.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -20,17 +20,6 @@ bool render(const _qvHttpRequest& request, RenderedRequest& out, LogBase& log) {
     route.host.setString("DOMAIN");
     return request.generateRequestHeader(route, false, {}, out, HttpControl(), nullptr, log);
 }
-
-class HandleOutput final : public _qvOutput {
-public:
-    explicit HandleOutput(QuarvelHandle& file) : m_file(file) {}
-    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
-        return FileSys::writeToHandle(m_file, bytes, count, log);
-    }
-
-private:
-    QuarvelHandle& m_file;
-};
 
 }  // namespace
 
