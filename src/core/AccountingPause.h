@@ -6,8 +6,8 @@
 
 namespace quarvel {
 
-// Keeps what is sent and received in a scope out of the percentages: headers, and the half of a request that they are
-// not to follow.
+// Keeps what is sent and received in a scope out of the percentages: what is said to proxies, headers, and the half of
+// a request that they are not to follow.
 class AccountingPause {
 public:
     explicit AccountingPause(ProgressMonitor* monitor, bool pause = true)

@@ -13,20 +13,4 @@ bool receiveLine(Carrier& carrier, DataBuffer& out, uint32_t timeoutMs, const So
 bool receiveUntilEmptyLine(Carrier& carrier, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 bool sendAll(Carrier& carrier, TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
-// What is said to a proxy is no progress of the call.
-class ProgressPause {
-public:
-    explicit ProgressPause(ProgressMonitor* monitor)
-        : m_monitor(monitor), m_before(monitor && std::exchange(monitor->accountingSuspended, true)) {}
-    ~ProgressPause() {
-        if (m_monitor) m_monitor->accountingSuspended = m_before;
-    }
-    ProgressPause(const ProgressPause&) = delete;
-    ProgressPause& operator=(const ProgressPause&) = delete;
-
-private:
-    ProgressMonitor* const m_monitor;
-    const bool m_before;
-};
-
 }  // namespace quarvel

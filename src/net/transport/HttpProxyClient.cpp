@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/AccountingPause.h"
 #include "core/Ascii.h"
 #include "net/logins/NtlmLogin.h"
 #include "net/transport/CarrierReading.h"
@@ -129,7 +130,7 @@ bool ProxyTunnel::open(TextView host, int port, bool tls) {
     m_target.append(" HTTP/1.1\r\nConnection: Keep-Alive\r\nProxy-Connection: Keep-Alive\r\n");
     m_target.append3("Host: ", name, "\r\n");
 
-    const ProgressPause uncounted(m_io.monitor());
+    const AccountingPause uncounted(m_io.monitor());
     const bool opened = openAuthorized(tls);
     if (!opened) noteConnectFailure(m_io);
     m_log.LogInfo(opened ? "HTTP proxy connect success" : "HTTP proxy connect failed");

@@ -1,5 +1,6 @@
 #include "net/transport/SocksClient.h"
 
+#include "core/AccountingPause.h"
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "net/names/IpAddress.h"
@@ -150,7 +151,7 @@ bool throughProxy(int version, QuarvelSocket& socket, const ConnectionSettings& 
         log.LogDataLong("socksPort", socks.port);
         return false;
     }
-    const ProgressPause uncounted(io.monitor());
+    const AccountingPause uncounted(io.monitor());
     Socks conversation(socket, socks, timeoutMs, io, log);
     if (negotiate(conversation)) return true;
     socket.terminateConnection(true, 0, io, log);
