@@ -191,15 +191,15 @@ bool ClsTask::runTask(LogBase& log) {
         setStatus(TaskStatus::aborted);
         return false;
     }
-    m_taskSuccess = callMethod(*m_member, *m_caller, m_arguments, m_result, &m_progress);
+    MethodOutcome outcome;
+    const bool success = callMethod(*m_member, *m_caller, m_arguments, m_result, &m_progress);
+    m_taskSuccess = m_member->flags & setsSuccessItself ? outcome.success : success;
     if (!m_result.success && (m_member->result.kind == Kind::text || m_member->result.kind == Kind::object))
         m_result.value = {};
     m_resultType = resultType(m_member->result.kind);
-    XString text;
-    m_caller->get_LastErrorText(text);
     {
         CritSecExitor textLock(m_textLock);
-        m_resultErrorText.takeX(text);
+        m_resultErrorText.takeUtf8Sb(outcome.errorText);
     }
     setStatus(m_progress.abortRequested ? TaskStatus::aborted : TaskStatus::completed);
     m_progress.TaskCompleted(*this);

@@ -31,6 +31,7 @@ MethodFrame::~MethodFrame() {
         finish(false);
     }
     m_log.LeaveContext();
+    if (MethodOutcome* outcome = MethodOutcome::s_awaited) m_log.LastErrorText(outcome->errorText);
     if (m_ownLog) m_object.m_log.takeOutcome(m_log);
 }
 
@@ -39,6 +40,7 @@ bool MethodFrame::finish(bool success) {
         m_log.LogInfo("Success.");
     else
         m_log.LogError("Failed.");
+    if (MethodOutcome* outcome = MethodOutcome::s_awaited) outcome->success = success;
     return success;
 }
 

@@ -44,4 +44,22 @@ private:
     int m_exceptions = std::uncaught_exceptions();
 };
 
+// For the time it is there: how the last method ended that this thread ran. The object may already tell of another
+// thread's.
+class MethodOutcome {
+public:
+    MethodOutcome() : m_outer(std::exchange(s_awaited, this)) {}
+    ~MethodOutcome() { s_awaited = m_outer; }
+    MethodOutcome(const MethodOutcome&) = delete;
+    MethodOutcome& operator=(const MethodOutcome&) = delete;
+
+    bool success = false;
+    StringBuffer errorText;
+
+private:
+    friend class MethodFrame;
+    static inline thread_local MethodOutcome* s_awaited = nullptr;
+    MethodOutcome* const m_outer;
+};
+
 }  // namespace quarvel
