@@ -2,27 +2,16 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "core/MethodFrame.h"
+#include "core/WaitingCall.h"
 #include "text/Encode.h"
 #include "text/EncodingConvert.h"
 
 namespace quarvel {
 
-// What the methods that wait are given: their frame, which holds no lock, and who watches their progress.
-class ClsStream::Call {
+class ClsStream::Call : public WaitingCall {
 public:
-    Call(ClsStream& stream, TextView method, ProgressEvent* progress, int64_t total = 0)
-        : m_frame(stream, method, MethodFrame::waiting), m_monitor(stream, progress, total), m_io(&m_monitor) {}
-
-    _qvLogger& log() { return m_frame.log(); }
-    ProgressMonitor& monitor() { return m_monitor; }
-    const _qvIoParams& io() const { return m_io; }
-    bool finish(bool success) { return m_frame.finish(success); }
-
-private:
-    MethodFrame m_frame;
-    ProgressMonitor m_monitor;
-    _qvIoParams m_io;
+    using WaitingCall::WaitingCall;
+    const _qvIoParams io{&monitor()};
 };
 
 // Settings
@@ -104,7 +93,7 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
     Call call(*this, "RunStream", progress, mayRun ? get_Length() : 0);
     if (!mayRun) return fail(call.log(), "Stream is already running.");
     call.monitor().progressInfo("stream", "starting");
-    const bool success = run(call.monitor(), call.io(), call.log());
+    const bool success = run(call.monitor(), call.io, call.log());
     call.monitor().progressInfo("stream", "finished");
     call.monitor().progressInfo("success", success ? "1" : "0");
     return call.finish(success);
@@ -183,13 +172,13 @@ static bool encode(const DataBuffer& bytes, const XString& encoding, XString& ou
 
 bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* progress) {
     Call call(*this, "ReadBytes", progress);
-    return call.finish(appRead(out, call.io(), call.log()));
+    return call.finish(appRead(out, call.io, call.log()));
 }
 
 bool ClsStream::ReadBd(ClsBinData& out, ProgressEvent* progress) {
     Call call(*this, "ReadBd", progress);
     DataBuffer bytes;
-    const bool read = appRead(bytes, call.io(), call.log());
+    const bool read = appRead(bytes, call.io, call.log());
     CritSecExitor lock(out);
     return call.finish(read && out.data().appendDb(bytes));
 }
@@ -197,29 +186,29 @@ bool ClsStream::ReadBd(ClsBinData& out, ProgressEvent* progress) {
 bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadBytesENC", progress);
     DataBuffer bytes;
-    return call.finish(appRead(bytes, call.io(), call.log()) && encode(bytes, encoding, out, call.log()));
+    return call.finish(appRead(bytes, call.io, call.log()) && encode(bytes, encoding, out, call.log()));
 }
 
 bool ClsStream::ReadNBytes(int count, DataBuffer& out, ProgressEvent* progress) {
     Call call(*this, "ReadNBytes", progress);
-    return call.finish(readExactly(count, out, call.io(), call.log()));
+    return call.finish(readExactly(count, out, call.io, call.log()));
 }
 
 bool ClsStream::ReadNBytesENC(int count, const XString& encoding, XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadNBytesENC", progress);
     DataBuffer bytes;
-    return call.finish(readExactly(count, bytes, call.io(), call.log()) && encode(bytes, encoding, out, call.log()));
+    return call.finish(readExactly(count, bytes, call.io, call.log()) && encode(bytes, encoding, out, call.log()));
 }
 
 bool ClsStream::ReadString(XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadString", progress);
-    return call.finish(readText(out, call.io(), call.log()));
+    return call.finish(readText(out, call.io, call.log()));
 }
 
 bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
     Call call(*this, "ReadSb", progress);
     XString text;
-    const bool read = readText(text, call.io(), call.log());
+    const bool read = readText(text, call.io, call.log());
     CritSecExitor lock(out);
     return call.finish(read && out.contentToExtend().appendX(text));
 }
@@ -228,7 +217,7 @@ bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {
     Call call(*this, "ReadToCRLF", progress);
     DataBuffer lineEnd;
     encodeMatch(XString("\r\n"), lineEnd);
-    return call.finish(readTextThrough(lineEnd, out, call.io(), call.log()));
+    return call.finish(readTextThrough(lineEnd, out, call.io, call.log()));
 }
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* progress) {
@@ -247,7 +236,7 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
         call.log().LogError("Match string is zero length after converting to charset.");
         return false;
     }
-    return call.finish(readTextThrough(bytes, out, call.io(), call.log()));
+    return call.finish(readTextThrough(bytes, out, call.io, call.log()));
 }
 
 // Writing
@@ -259,18 +248,18 @@ bool ClsStream::WriteBd(ClsBinData& data, ProgressEvent* progress) {
         CritSecExitor lock(data);
         bytes.appendDb(data.data());
     }
-    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io, call.log()));
 }
 
 bool ClsStream::WriteByte(int byte, ProgressEvent* progress) {
     Call call(*this, "WriteByte", progress);
     const uint8_t low = uint8_t(byte);
-    return call.finish(appWrite(&low, 1, call.io(), call.log()));
+    return call.finish(appWrite(&low, 1, call.io, call.log()));
 }
 
 bool ClsStream::WriteBytes(const DataBuffer& bytes, ProgressEvent* progress) {
     Call call(*this, "WriteBytes", progress);
-    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+    return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io, call.log()));
 }
 
 bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, ProgressEvent* progress) {
@@ -279,7 +268,7 @@ bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, Prog
     encode.put_EncodingMode(encoding);
     DataBuffer bytes;
     if (encode.decodeString(text, bytes, false, call.log()))
-        return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io(), call.log()));
+        return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io, call.log()));
     call.log().LogError("Decoding failed.");
     call.log().LogDataX("encoding", encoding);
     return false;
@@ -292,12 +281,12 @@ bool ClsStream::WriteSb(ClsStringBuilder& text, ProgressEvent* progress) {
         CritSecExitor lock(text);
         copied.copyFromX(text.content());
     }
-    return call.finish(writeText(copied, call.io(), call.log()));
+    return call.finish(writeText(copied, call.io, call.log()));
 }
 
 bool ClsStream::WriteString(const XString& text, ProgressEvent* progress) {
     Call call(*this, "WriteString", progress);
-    return call.finish(writeText(text, call.io(), call.log()));
+    return call.finish(writeText(text, call.io, call.log()));
 }
 
 bool ClsStream::WriteClose() {

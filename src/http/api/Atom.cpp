@@ -2,6 +2,7 @@
 
 #include "api/DateTime.h"
 #include "core/Format.h"
+#include "core/WaitingCall.h"
 #include "http/api/FeedXml.h"
 #include "io/DateParser.h"
 
@@ -48,16 +49,15 @@ bool ClsAtom::LoadXml(const XString& xml) {
 }
 
 bool ClsAtom::DownloadAtom(const XString& url, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DownloadAtom", MethodFrame::waiting);
+    WaitingCall call(*this, "DownloadAtom", progress);
     put_MimicFireFox(true);
     put_FetchFromCache(false);
     put_UpdateCache(false);
-    ProgressMonitor monitor(*this, progress);
     XString body;
     const bool success =
-        httpRequestStrRetry("GET", url, body, &monitor, frame.log()) && loadFeedXml(*m_xml, body, frame.log());
+        httpRequestStrRetry("GET", url, body, &call.monitor(), call.log()) && loadFeedXml(*m_xml, body, call.log());
     if (!success) m_xml->takeTreeFrom(*ClsXml::createNewCls());
-    return frame.finish(success);
+    return call.finish(success);
 }
 
 void ClsAtom::ToXmlString(XString& out) {

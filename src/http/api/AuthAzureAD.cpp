@@ -1,7 +1,7 @@
 #include "http/api/AuthAzureAD.h"
 
-#include "core/MethodFrame.h"
 #include "http/api/SocketEndpoint.h"
+#include "net/conn/api/PeerCall.h"
 
 namespace quarvel {
 
@@ -14,17 +14,16 @@ void ClsAuthAzureAD::put_AccessToken(const XString& token) {
 }
 
 bool ClsAuthAzureAD::ObtainAccessToken(ClsSocket& connection, ProgressEvent* progress) {
-    MethodFrame frame(*this, "ObtainAccessToken", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "ObtainAccessToken", progress);
     const AzureAdClient client = m_client.snapshot();
     AccessToken token;
     m_token.change([&](auto& own) { own = token; });
     RestExchange exchange;
-    if (!client.checkSettings(frame.log()) || !useConnectionOnce(exchange, connection, frame.log()) ||
-        !client.requestToken(exchange, token, SocketParams(&monitor), frame.log()))
-        return frame.finish(false);
+    if (!client.checkSettings(call.log()) || !useConnectionOnce(exchange, connection, call.log()) ||
+        !client.requestToken(exchange, token, call.io, call.log()))
+        return call.finish(false);
     m_token.change([&](auto& own) { own = std::move(token); });
-    return frame.finish(true);
+    return call.finish(true);
 }
 
 }  // namespace quarvel

@@ -1,7 +1,7 @@
 #include "http/api/AuthGoogle.h"
 
-#include "core/MethodFrame.h"
 #include "http/api/SocketEndpoint.h"
+#include "net/conn/api/PeerCall.h"
 #include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 
@@ -38,8 +38,7 @@ bool ClsAuthGoogle::SetP12(ClsPfx& key) {
 }
 
 bool ClsAuthGoogle::ObtainAccessToken(ClsSocket& connection, ProgressEvent* progress) {
-    MethodFrame frame(*this, "ObtainAccessToken", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "ObtainAccessToken", progress);
     const GoogleAccount account = m_account.snapshot();
     const Ref<ClsPfx> p12 = m_p12.snapshot();
     AccessToken token;
@@ -48,21 +47,21 @@ bool ClsAuthGoogle::ObtainAccessToken(ClsSocket& connection, ProgressEvent* prog
     const bool usesP12 = p12 && account.jsonKey.isEmpty();
     _qvPublicKey key;
     if (usesP12) {
-        LogContextExitor context(frame.log(), "usingP12");
-        const Ref<ClsPrivateKey> first = p12->pfxGetPrivateKey(0, frame.log());
-        if (!first || !first->copyPrivateKeyTo(key, frame.log())) {
-            frame.log().LogError("Failed to use private key.");
-            return frame.finish(false);
+        LogContextExitor context(call.log(), "usingP12");
+        const Ref<ClsPrivateKey> first = p12->pfxGetPrivateKey(0, call.log());
+        if (!first || !first->copyPrivateKeyTo(key, call.log())) {
+            call.log().LogError("Failed to use private key.");
+            return call.finish(false);
         }
     }
     StringBuffer assertion;
     RestExchange exchange;
-    if (!account.makeAssertion(usesP12 ? &key : nullptr, assertion, frame.log()) ||
-        !useConnectionOnce(exchange, connection, frame.log()) ||
-        !requestGoogleToken(assertion, exchange, token, SocketParams(&monitor), frame.log()))
-        return frame.finish(false);
+    if (!account.makeAssertion(usesP12 ? &key : nullptr, assertion, call.log()) ||
+        !useConnectionOnce(exchange, connection, call.log()) ||
+        !requestGoogleToken(assertion, exchange, token, call.io, call.log()))
+        return call.finish(false);
     m_token.change([&](auto& own) { own = std::move(token); });
-    return frame.finish(true);
+    return call.finish(true);
 }
 
 }  // namespace quarvel

@@ -4,8 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Format.h"
-#include "core/MethodFrame.h"
-#include "core/ProgressMonitor.h"
+#include "core/WaitingCall.h"
 #include "net/names/DnsCache.h"
 #include "pki/api/PrivateKey.h"
 #include "text/CharsetNames.h"
@@ -100,10 +99,9 @@ int ClsHttp::get_SendBufferSize() const { return sendBufferSize; }
 void ClsHttp::put_SendBufferSize(int size) { sendBufferSize = size < 1 ? 65535 : std::clamp(size, 300, 3'000'000); }
 
 bool ClsHttp::CloseAllConnections(ProgressEvent* progress) {
-    MethodFrame frame(*this, "CloseAllConnections", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    disconnectAll(&monitor, frame.log());
-    return frame.finish(true);
+    WaitingCall call(*this, "CloseAllConnections", progress);
+    disconnectAll(&call.monitor(), call.log());
+    return call.finish(true);
 }
 
 void ClsHttp::DnsCacheClear() {

@@ -12,9 +12,8 @@ class ClsSecureString;
 //
 // A method that sends a request takes a copy of the options first, and changes that copy as it needs:
 //
-//     MethodFrame frame(*this, "QuickGetStr", MethodFrame::waiting);
-//     ProgressMonitor monitor(*this, progress);
-//     return frame.finish(httpRequestStrRetry("GET", url, out, &monitor, frame.log()));
+//     WaitingCall call(*this, "QuickGetStr", progress);
+//     return call.finish(httpRequestStrRetry("GET", url, out, &call.monitor(), call.log()));
 class _clsHttp : public _clsTls {
 public:
     _clsHttp() { put_HttpProxyForHttp(true); }

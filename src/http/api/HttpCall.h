@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/MethodFrame.h"
+#include "core/WaitingCall.h"
 #include "http/api/Http.h"
 #include "http/api/HttpResponse.h"
 #include "http/engine/HttpRequestModel.h"
@@ -75,26 +75,17 @@ private:
     UrlObject m_target;
 };
 
-// What a method's request needs before it can be made.
-struct HttpCallFrame {
-    HttpCallFrame(ClsBase& object, const char* method, ProgressEvent* progress)
-        : frame(object, method, MethodFrame::waiting), monitor(object, progress) {}
-    MethodFrame frame;
-    ProgressMonitor monitor;
-};
-
 // A method that sends one:
 //
 //     Call call(*this, "QuickGet", progress);
 //     return call.finish(call.setUrl(url) && call.quickRequestDb("GET", out, result) && call.judge(result));
-class ClsHttp::Call : private HttpCallFrame, public Sending {
+class ClsHttp::Call : public WaitingCall, public Sending {
 public:
     Call(ClsHttp& http, const char* method, ProgressEvent* progress)
-        : HttpCallFrame(http, method, progress), Sending(http, &monitor, frame.log()) {}
-    LogBase& log() { return frame.log(); }
-    bool finish(bool success) { return frame.finish(success); }
+        : WaitingCall(http, method, progress), Sending(http, &monitor(), log()) {}
+    using WaitingCall::finish;
     // Gives what came, and says whether there is anything.
-    Ref<ClsHttpResponse> finish(Ref<ClsHttpResponse> response) { return (frame.finish(bool(response)), response); }
+    Ref<ClsHttpResponse> finish(Ref<ClsHttpResponse> response) { return (finish(bool(response)), response); }
 
     // What groups of methods have in common
     bool get(const XString& url, DataBuffer& answer, HttpResult& result) {

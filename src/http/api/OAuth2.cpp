@@ -1,7 +1,7 @@
 #include "http/api/OAuth2.h"
 
-#include "core/MethodFrame.h"
 #include "http/api/SocketEndpoint.h"
+#include "net/conn/api/PeerCall.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -89,14 +89,13 @@ OAuth2Connector ClsOAuth2::connector() const {
 }
 
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
-    MethodFrame frame(*this, "RefreshAccessToken", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "RefreshAccessToken", progress);
     OAuth2Settings settings = m_settings.snapshot();
-    settings.options = frame.log().options();
+    settings.options = call.log().options();
     OAuth2Tokens tokens = m_signIn.change([](auto& signIn) { return signIn.current(); });
-    const bool success = refreshAccessToken(settings, tokens, connector(), SocketParams(&monitor), frame.log());
+    const bool success = refreshAccessToken(settings, tokens, connector(), call.io, call.log());
     m_signIn.change([&](auto& signIn) { signIn.current() = std::move(tokens); });
-    return frame.finish(success);
+    return call.finish(success);
 }
 
 // The flow
@@ -162,16 +161,15 @@ bool ClsOAuth2::StartAuth(XString& url) {
 }
 
 bool ClsOAuth2::Monitor(ProgressEvent* progress) {
-    MethodFrame frame(*this, "Monitor", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    frame.log().LogDataLong("authFlowState", get_AuthFlowState());
+    WaitingCall call(*this, "Monitor", progress);
+    call.log().LogDataLong("authFlowState", get_AuthFlowState());
     for (Ref<OAuth2Flow> current; (current = flow()) && current->isRunning(); platform::sleepMs(50)) {
-        if (!monitor.abortCheck(frame.log())) continue;
-        frame.log().LogError("Aborted by application callback.");
-        return frame.finish(false);
+        if (!call.monitor().abortCheck(call.log())) continue;
+        call.log().LogError("Aborted by application callback.");
+        return call.finish(false);
     }
-    frame.log().LogDataLong("finalAuthFlowState", get_AuthFlowState());
-    return frame.finish(true);
+    call.log().LogDataLong("finalAuthFlowState", get_AuthFlowState());
+    return call.finish(true);
 }
 
 }  // namespace quarvel

@@ -6,14 +6,11 @@
 namespace quarvel {
 
 ClsRest::Call::Call(ClsRest& rest, TextView method, ProgressEvent* progress)
-    : m_rest(rest),
-      m_frame(rest, method, MethodFrame::waiting),
-      m_monitor(rest, progress),
-      m_isTask(dynamic_cast<AsyncProgressEvent*>(progress) != nullptr),
-      io(&m_monitor),
+    : PeerCall(rest, method, progress),
       exchange(rest.m_exchange),
-      m_turn(rest.m_turn, 0, io, m_frame.log()) {
-    if (!m_turn) return;
+      m_rest(rest),
+      m_isTask(dynamic_cast<AsyncProgressEvent*>(progress) != nullptr) {
+    if (!takeTurn(rest.m_turn)) return;
     exchange.connectionSettings = rest.settings();
     exchange.idleTimeoutMs = uint32_t(rest.get_IdleTimeoutMs());
     exchange.allowHeaderFolding = rest.m_allowHeaderFolding;
@@ -23,7 +20,7 @@ ClsRest::Call::Call(ClsRest& rest, TextView method, ProgressEvent* progress)
 }
 
 ClsRest::Call::~Call() {
-    if (!m_turn) return;
+    if (!hasTurn()) return;
     exchange.bodySink = nullptr;
     exchange.signer = nullptr;
     if (m_tookRequest)
@@ -31,7 +28,6 @@ ClsRest::Call::~Call() {
             if (next.changes == m_changes) next.request = std::move(exchange.request);
         });
     exchange.request = {};
-    m_rest.takeFindings(io);
 }
 
 StringBuffer ClsRest::Call::takeRequest(const XString& path) {

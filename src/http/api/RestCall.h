@@ -1,26 +1,24 @@
 #pragma once
 
-#include "core/MethodFrame.h"
 #include "http/api/RestAuth.h"
-#include "net/conn/Turn.h"
+#include "net/conn/api/PeerCall.h"
 
 namespace quarvel {
 
-// The frame of all methods that use the connection: it waits for its turn, and gives the exchange the object's
-// settings.
+// A method that uses the connection: it waits for its turn, and gives the exchange the object's settings.
 //
 //     Call call(*this, "ReadRespBodyBinary", progress);
 //     return call.run([&] { return call.exchange.readResponseBody(out, call.io, call.log()); });
-class ClsRest::Call {
+class ClsRest::Call : public PeerCall {
 public:
     Call(ClsRest& rest, TextView method, ProgressEvent* progress);
     ~Call();
 
     template <class Work>
     bool run(Work work) {
-        return m_frame.finish(m_turn && work());
+        return finish(hasTurn() && work());
     }
-    LogBase& log() { return m_frame.log(); }
+    RestExchange& exchange;
     // A reader on another thread: the program's own waits for the method.
     bool isTask() const { return m_isTask; }
 
@@ -33,16 +31,7 @@ public:
 
 private:
     ClsRest& m_rest;
-    MethodFrame m_frame;
-    ProgressMonitor m_monitor;
     const bool m_isTask;
-
-public:
-    const SocketParams io;
-    RestExchange& exchange;
-
-private:
-    const Turn m_turn;
     bool m_tookRequest = false;
     uint32_t m_changes = 0;
     std::optional<StreamSink> m_sink;

@@ -52,10 +52,9 @@ bool ClsRest::Connect(const XString& host, int port, bool tls, bool autoReconnec
 }
 
 bool ClsRest::Disconnect(int maxWaitMs, ProgressEvent* progress) {
-    MethodFrame frame(*this, "Disconnect", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    WaitingCall call(*this, "Disconnect", progress);
     if (m_exchange.connection()) change([](Next& next) { next.request.header.removeMimeField("Host", true); });
-    m_exchange.disconnect(uint32_t(std::max(maxWaitMs, 0)), &monitor, frame.log());
+    m_exchange.disconnect(uint32_t(std::max(maxWaitMs, 0)), &call.monitor(), call.log());
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "http/api/Rss.h"
 
+#include "core/WaitingCall.h"
 #include "http/api/FeedXml.h"
 #include "io/DateParser.h"
 
@@ -23,15 +24,14 @@ bool ClsRss::LoadRssString(const XString& xml) {
 }
 
 bool ClsRss::DownloadRss(const XString& url, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DownloadRss", MethodFrame::waiting);
+    WaitingCall call(*this, "DownloadRss", progress);
     put_MimicFireFox(true);
     put_FetchFromCache(false);
     put_UpdateCache(false);
-    frame.log().LogDataX("url", url);
-    ProgressMonitor monitor(*this, progress);
+    call.log().LogDataX("url", url);
     XString body;
-    return frame.finish(httpRequestStr("GET", url, body, &monitor, frame.log()) &&
-                        loadFeedXml(*m_xml, body, frame.log()));
+    return call.finish(httpRequestStr("GET", url, body, &call.monitor(), call.log()) &&
+                       loadFeedXml(*m_xml, body, call.log()));
 }
 
 void ClsRss::ToXmlString(XString& out) {

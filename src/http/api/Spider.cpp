@@ -1,7 +1,6 @@
 #include "http/api/Spider.h"
 
-#include "core/MethodFrame.h"
-#include "net/conn/Turn.h"
+#include "net/conn/api/PeerCall.h"
 #include "net/names/CanonicalUrl.h"
 #include "text/HtmlHelp.h"
 #include "text/UrlObject.h"
@@ -63,11 +62,9 @@ private:
 
 template <class Step>
 bool ClsSpider::step(TextView method, ProgressEvent* progress, Step step) {
-    MethodFrame frame(*this, method, MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    const Turn turn(m_stepLock, 0, SocketParams(&monitor), frame.log());
-    Pages pages(*this, monitor);
-    return frame.finish(turn && step(pages, frame.log()));
+    PeerCall call(*this, method, progress);
+    Pages pages(*this, call.monitor());
+    return call.finish(call.takeTurn(m_stepLock) && step(pages, call.log()));
 }
 
 bool ClsSpider::CrawlNext(ProgressEvent* progress) {

@@ -3,8 +3,8 @@
 #include <system_error>
 #include <thread>
 
-#include "core/MethodFrame.h"
 #include "io/Output.h"
+#include "net/conn/api/PeerCall.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -113,31 +113,24 @@ bool ClsUpload::Run::connectToServer(const SocketParams& io, LogBase& log) {
 
     m_connection = makeRef<Socket2>();
     m_upload->m_connection.change([&](auto& connection) { connection = m_connection; });
-    const bool connected =
-        m_connection->socket2Connect(host, port, m_request.tls, settings, m_request.idleTimeoutMs, io, log);
-    m_upload->takeFindings(io);
-    return connected;
+    return m_connection->socket2Connect(host, port, m_request.tls, settings, m_request.idleTimeoutMs, io, log);
 }
 
 bool ClsUpload::BlockingUpload(ProgressEvent* progress) {
-    MethodFrame frame(*this, "BlockingUpload", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    const SocketParams io(&monitor);
+    PeerCall call(*this, "BlockingUpload", progress);
     Run run;
-    if (!run.begin(Ref<ClsUpload>(this), monitor, frame.log())) return frame.finish(false);
+    if (!run.begin(Ref<ClsUpload>(this), call.monitor(), call.log())) return call.finish(false);
     run.show();
-    LogContextExitor context(frame.log(), "uploadToServer");
-    return frame.finish(run.connectToServer(io, frame.log()) && run.upload(nullptr, io, frame.log()));
+    LogContextExitor context(call.log(), "uploadToServer");
+    return call.finish(run.connectToServer(call.io, call.log()) && run.upload(nullptr, call.io, call.log()));
 }
 
 bool ClsUpload::BeginUpload() {
-    MethodFrame frame(*this, "BeginUpload", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, nullptr);
-    const SocketParams io(&monitor);
+    PeerCall call(*this, "BeginUpload", nullptr);
     auto run = std::make_unique<Run>();
-    if (!run->begin(Ref<ClsUpload>(this), monitor, frame.log())) return false;
+    if (!run->begin(Ref<ClsUpload>(this), call.monitor(), call.log())) return false;
     run->show();
-    if (!run->connectToServer(io, frame.log())) return false;
+    if (!run->connectToServer(call.io, call.log())) return false;
 
     // The thread has a log of its own, made here so that no wish to stop is lost between.
     auto log = std::make_unique<_qvLogger>();
@@ -157,7 +150,7 @@ bool ClsUpload::BeginUpload() {
     try {
         std::thread(std::move(work)).detach();
     } catch (const std::system_error&) {
-        return fail(frame.log(), "Failed to start the thread of the upload.");
+        return fail(call.log(), "Failed to start the thread of the upload.");
     }
     return true;
 }
@@ -167,14 +160,13 @@ void ClsUpload::AbortUpload() {
 }
 
 bool ClsUpload::UploadToMemory(DataBuffer& out) {
-    MethodFrame frame(*this, "UploadToMemory", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, nullptr);
+    PeerCall call(*this, "UploadToMemory", nullptr);
     OutputDataBuffer memory(out);
     Run run;
-    const bool success = run.begin(Ref<ClsUpload>(this), monitor, frame.log()) &&
-                         run.upload(&memory, SocketParams(&monitor), frame.log());
+    const bool success =
+        run.begin(Ref<ClsUpload>(this), call.monitor(), call.log()) && run.upload(&memory, call.io, call.log());
     if (!success) out.clear();  // a part of a request is none
-    return frame.finish(success);
+    return call.finish(success);
 }
 
 int ClsUpload::get_PercentUploaded() const {

@@ -3,9 +3,9 @@
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "core/ByteWriter.h"
-#include "core/MethodFrame.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/random/Random.h"
+#include "net/conn/api/PeerCall.h"
 
 namespace quarvel {
 namespace {
@@ -107,9 +107,7 @@ bool ClsWebSocket::ValidateServerHandshake() {
 // Receiving
 
 bool ClsWebSocket::ReadFrame(ProgressEvent* progress) {
-    MethodFrame frame(*this, "ReadFrame", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    const SocketParams io(&monitor);
+    PeerCall call(*this, "ReadFrame", progress);
     const WebSocketOptions options{uint32_t(m_idleTimeoutMs), m_closeAutoRespond, m_pingAutoRespond};
     const Ref<Session> from = session();
     m_failReason = 0;
@@ -117,9 +115,9 @@ bool ClsWebSocket::ReadFrame(ProgressEvent* progress) {
     for (;;) {
         Session::Frame read;
         Session::FailReason reason = Session::aborted;
-        if (monitor.abortCheck(frame.log()) || !from->readFrame(read, reason, options, io, frame.log())) {
+        if (call.monitor().abortCheck(call.log()) || !from->readFrame(read, reason, options, call.io, call.log())) {
             m_failReason = reason;
-            return frame.finish(false);
+            return call.finish(false);
         }
         if (read.opcode == Session::ping && options.pingAutoRespond) continue;
         if (read.opcode == Session::pong && m_pongAutoConsume) {
@@ -128,7 +126,7 @@ bool ClsWebSocket::ReadFrame(ProgressEvent* progress) {
         }
         m_opcode = read.opcode;
         m_hasFrame = true;
-        return frame.finish(true);
+        return call.finish(true);
     }
 }
 
@@ -170,10 +168,8 @@ bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder& out) {
 // Gives the session and the rest of what its methods take.
 template <class Send>
 bool ClsWebSocket::send(TextView method, size_t size, ProgressEvent* progress, Send send) {
-    MethodFrame frame(*this, method, MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress, int64_t(size));
-    const SocketParams io(&monitor);
-    return frame.finish(send(*session(), uint32_t(m_idleTimeoutMs), io, frame.log()));
+    PeerCall call(*this, method, progress, int64_t(size));
+    return call.finish(send(*session(), uint32_t(m_idleTimeoutMs), call.io, call.log()));
 }
 
 bool ClsWebSocket::sendText(TextView method, const XString& text, bool finalFrame, ProgressEvent* progress) {

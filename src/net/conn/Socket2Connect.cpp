@@ -14,6 +14,7 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
     sockCloseNoLog(Closing::quick, 60);
     m_idleTimeoutMs = idleTimeoutMs;
     m_proxied = m_serverSide = false;
+    io.found.triedToConnect = true;
     StringBuffer destination;
     QuarvelSocket::bareHost(host, destination);
     if (!connectAsSet(destination, port, tls, settings, io, log)) return false;

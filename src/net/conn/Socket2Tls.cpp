@@ -40,6 +40,7 @@ bool Socket2::convertToTls(TextView host, const ConnectionSettings& settings, ui
     LogContextExitor context(log, "convertToTls", log.isVerbose());
     Turn writing(m_writeLock, timeoutMs, io, log);  // nobody's data may come between the messages of the handshake
     if (!writing) return false;
+    io.found.triedToConnect = true;
     StringBuffer peer(host);
     if (peer.isEmpty()) getHost(peer);
     if (startTls(peer, settings, timeoutMs, {false, true}, io, log)) return true;

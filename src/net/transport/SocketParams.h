@@ -53,6 +53,7 @@ struct SocketFindings {
     int connectFailReason = noFailure;
 
     // Of the whole call
+    bool triedToConnect = false;    // connectFailReason says how that went
     bool closeNotify = false;       // the peer has ended TLS
     bool renegotiated = false;      // during a read: a saved session is out of date
     StringBuffer proxyReplyHeader;  // an HTTP proxy's last answer to CONNECT

@@ -26,7 +26,7 @@ bool ClsSocket::Call::finish(bool success) {
         if (m_busy && reason() == noReason) reason() = failReasonOf(io);
         if (reason() == noReason) reason() = otherReason;
     }
-    return m_frame.finish(success);
+    return PeerCall::finish(success);
 }
 
 bool ClsSocket::Call::finishAndRelease(bool success) {
@@ -72,7 +72,7 @@ bool ClsSocket::Call::receiveN(uint32_t count, DataBuffer& out) {
     out.ensureBuffer(out.getSize() + std::min(count, mostAhead));
     const size_t start = out.getSize(), end = start + count;
     if (takeHeld(count, out, "ReceiveN0")) {
-        m_monitor.consumeProgressNoAbort(int64_t(out.getSize() - start), log());
+        monitor().consumeProgressNoAbort(int64_t(out.getSize() - start), log());
         if (out.getSize() == end) log().LogInfo("Data already buffered and ready.");
     }
     while (out.getSize() < end) {

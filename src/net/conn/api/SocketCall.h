@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/MethodFrame.h"
+#include "net/conn/api/PeerCall.h"
 #include "net/conn/api/Socket.h"
 
 namespace quarvel {
@@ -31,15 +31,13 @@ private:
 //
 //     Call call(*this, "SendBytes", Call::sending, progress, bytes.getSize());
 //     return call.finish(call.begin() && sendBytes(bytes.bytes(), call));
-class ClsSocket::Call {
+class ClsSocket::Call : public PeerCall {
 public:
     enum Side { receiving, sending };
 
     Call(ClsSocket& socket, TextView method, Side side, ProgressEvent* progress, int64_t total = 0)
-        : m_socket(socket),
-          m_frame(socket, method, MethodFrame::waiting),
-          m_monitor(socket, progress, total),
-          io(&m_monitor),
+        : PeerCall(socket, method, progress, total),
+          m_socket(socket),
           m_side(side),
           m_busy(side == receiving ? socket.m_reading : socket.m_writing),
           connection(socket) {}
@@ -78,8 +76,6 @@ public:
     void record(const char* name, const DataBuffer& bytes, size_t from = 0) {
         m_socket.record(name, bytes.bytes().subspan(from));
     }
-    LogBase& log() { return m_frame.log(); }
-    ProgressMonitor& monitor() { return m_monitor; }
 
 private:
     std::atomic<int>& reason() {
@@ -87,13 +83,6 @@ private:
     }
 
     ClsSocket& m_socket;
-    MethodFrame m_frame;
-    ProgressMonitor m_monitor;
-
-public:
-    const SocketParams io;
-
-private:
     const Side m_side;
     Busy m_busy;
 

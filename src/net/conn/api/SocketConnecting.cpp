@@ -69,6 +69,7 @@ bool ClsSocket::clsSocketConnect(const XString& hostname, int port, bool tls, ui
     Busy connecting(m_connecting);
     m_lastMethodFailed = false;
     io.initFlags();
+    io.found.triedToConnect = true;
     const bool success = connect(hostname, port, tls, maxWaitMs, io, log);
     takeFindings(io);
     m_lastMethodFailed = !success;
@@ -112,14 +113,13 @@ bool ClsSocket::connect(const XString& given, int port, bool tls, uint32_t maxWa
 
 bool ClsSocket::Connect(const XString& hostname, int port, bool ssl, int maxWaitMs, ProgressEvent* progress) {
     constexpr int shortest = 100;
-    MethodFrame frame(*this, "Connect_Socket", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "Connect_Socket", progress);
     if (port == 0)
-        frame.log().LogError(
+        call.log().LogError(
             "Warning: Trying to connect to port 0 will likely cause the error: WSAEADDRNOTAVAIL Cannot assign "
             "requested address");
     const uint32_t wait = maxWaitMs > 0 ? uint32_t(std::max(maxWaitMs, shortest)) : 0;
-    return clsSocketConnect(hostname, port, ssl, wait, SocketParams(&monitor), frame.log());
+    return clsSocketConnect(hostname, port, ssl, wait, call.io, call.log());
 }
 
 // The function binds the connection that it is given, and sets the port.
@@ -166,9 +166,8 @@ int ClsSocket::bindAndListenPortRange(int startPort, int endPort, int backlog, L
 }
 
 bool ClsSocket::BindAndListen(int port, int backlog, ProgressEvent* progress) {
-    MethodFrame frame(*this, "BindAndListen", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    return bindAndListen(port, backlog, SocketParams(&monitor), frame.log());
+    PeerCall call(*this, "BindAndListen", progress);
+    return bindAndListen(port, backlog, call.io, call.log());
 }
 
 int ClsSocket::BindAndListenPortRange(int startPort, int endPort, int backlog, ProgressEvent*) {
@@ -179,31 +178,30 @@ int ClsSocket::BindAndListenPortRange(int startPort, int endPort, int backlog, P
 Ref<ClsSocket> ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* progress) {
     const Busy accepting(m_accepting);
     if (!accepting) return {};
-    MethodFrame frame(*this, "AcceptNextConnection", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    const SocketParams io(&monitor);
+    WaitingCall call(*this, "AcceptNextConnection", progress);
+    const SocketParams io(&call.monitor());  // what is found is the accepted socket's
     m_lastMethodFailed = false;
     m_acceptFailReason = noReason;
-    frame.log().LogDataLong("listenPort", m_listenPort);
+    call.log().LogDataLong("listenPort", m_listenPort);
 
     Ref<Socket2> accepted;
     if (const ConnectionUse listener(*this); !listener || m_listenPort == 0) {
-        frame.log().LogError("Need to first Listen on a port");
+        call.log().LogError("Need to first Listen on a port");
         m_acceptFailReason = notListening;
     } else {
         accepted =
-            listener->acceptNextConnectionHB(m_ssl, settings(), uint32_t(std::max(maxWaitMs, 0)), io, frame.log());
+            listener->acceptNextConnectionHB(m_ssl, settings(), uint32_t(std::max(maxWaitMs, 0)), io, call.log());
     }
     if (!accepted) {
         if (m_acceptFailReason == noReason) m_acceptFailReason = failReasonOf(io);
         if (m_acceptFailReason == noReason) m_acceptFailReason = io.found.connectFailReason;
         if (m_acceptFailReason == noReason) m_acceptFailReason = otherReason;
         m_lastMethodFailed = true;
-        frame.finish(false);
+        call.finish(false);
         return {};
     }
-    frame.finish(true);
-    accepted->logSocketOptions(frame.log());
+    call.finish(true);
+    accepted->logSocketOptions(call.log());
     Ref<ClsSocket> socket = makeRef<ClsSocket>();
     socket->adoptAccepted(std::move(accepted), *this, io);
     return socket;
@@ -232,13 +230,12 @@ bool ClsSocket::Close(int maxWaitMs, ProgressEvent* progress) {
     }
     const Busy closing(m_closing);
     if (!closing) return false;
-    MethodFrame frame(*this, "Close", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    WaitingCall call(*this, "Close", progress);
     m_lastMethodFailed = false;
     const Ref<Socket2> connection = getConnectionRef();
-    if (!connection) return (frame.log().LogError("No connection to close"), true);
+    if (!connection) return (call.log().LogError("No connection to close"), true);
     const bool servesTls = m_tlsServerReady && connection->isListening();  // it keeps the certificate for the next time
-    connection->sockClose(Socket2::Closing::clean, uint32_t(std::max(maxWaitMs, 0)), &monitor, frame.log());
+    connection->sockClose(Socket2::Closing::clean, uint32_t(std::max(maxWaitMs, 0)), &call.monitor(), call.log());
     if (!servesTls) releaseConnection(connection.get());
     m_listenPort = 0;
     return true;

@@ -56,23 +56,20 @@ int ClsSocket::SelectForWriting(int timeoutMs, ProgressEvent* progress) {
 
 int ClsSocket::selectMembers(const char* method, std::vector<int> Set::*result, int timeoutMs,
                              ProgressEvent* progress) {
-    MethodFrame frame(*this, method, MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
-    const SocketParams io(&monitor);
+    PeerCall call(*this, method, progress);
     std::vector<int> ready;
     const bool success =
-        waitForMembers(result == &Set::readable, uint32_t(std::max(timeoutMs, 0)), ready, io, frame.log());
+        waitForMembers(result == &Set::readable, uint32_t(std::max(timeoutMs, 0)), ready, call.io, call.log());
     const int count = success ? int(ready.size()) : -1;
     m_set.change([&](Set& set) { set.*result = std::move(ready); });
-    frame.log().LogDataLong("numReady", count);
+    call.log().LogDataLong("numReady", count);
     return count;
 }
 
 bool ClsSocket::PollDataAvailable(ProgressEvent* progress) {
-    MethodFrame frame(*this, "PollDataAvailable", MethodFrame::waiting);
-    LogBase& log = frame.log();
-    ProgressMonitor monitor(*this, progress);
-    SocketParams io(&monitor);
+    WaitingCall call(*this, "PollDataAvailable", progress);
+    LogBase& log = call.log();
+    SocketParams io(&call.monitor());
     io.logTimeouts = false;
     const ConnectionUse connection(*this);
     if (!connection) return false;
@@ -96,26 +93,23 @@ bool ClsSocket::PollDataAvailable(ProgressEvent* progress) {
 }
 
 int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* progress) {
-    MethodFrame frame(*this, "CheckWriteable", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "CheckWriteable", progress);
     const ConnectionUse connection(*this);
     if (!connection) return -1;
-    return connection->waitWriteable(maxWaitMs > 0 ? uint32_t(maxWaitMs) : pollOnce, SocketParams(&monitor),
-                                     frame.log());
+    return connection->waitWriteable(maxWaitMs > 0 ? uint32_t(maxWaitMs) : pollOnce, call.io, call.log());
 }
 
 bool ClsSocket::DnsLookup(const XString& hostname, int maxWaitMs, XString& out, ProgressEvent* progress) {
-    MethodFrame frame(*this, "DnsLookup", MethodFrame::waiting);
-    ProgressMonitor monitor(*this, progress);
+    PeerCall call(*this, "DnsLookup", progress);
     const Busy looking(m_looksUp);
-    frame.log().LogDataX("domain", hostname);
-    frame.log().LogDataLong("maxWaitMs", maxWaitMs);
+    call.log().LogDataX("domain", hostname);
+    call.log().LogDataLong("maxWaitMs", maxWaitMs);
     StringBuffer address;
-    const bool found = QuarvelSocket::dnsLookup(hostname, address, uint32_t(std::max(maxWaitMs, 0)),
-                                                SocketParams(&monitor), frame.log());
+    const bool found =
+        QuarvelSocket::dnsLookup(hostname, address, uint32_t(std::max(maxWaitMs, 0)), call.io, call.log());
     out.setFromUtf8(address);
     m_lastMethodFailed = !found;
-    return frame.finish(found);
+    return call.finish(found);
 }
 
 void ClsSocket::DnsCacheClear() {

@@ -11,9 +11,8 @@ bool ClsSocket::ConvertToSsl(ProgressEvent* progress) {
     if (!call.begin()) return call.finish(false);
     if (!call.connection->isConnected(call.log()))
         return call.finish(call.fail(noConnection, "No connection is established (2)"));
-    const bool success = call.connection->convertToTls({}, settings(), uint32_t(m_maxSendIdleMs), call.io, call.log());
-    takeFindings(call.io);
-    return call.finishAndRelease(success);
+    return call.finishAndRelease(
+        call.connection->convertToTls({}, settings(), uint32_t(m_maxSendIdleMs), call.io, call.log()));
 }
 
 bool ClsSocket::ConvertFromSsl(ProgressEvent* progress) {

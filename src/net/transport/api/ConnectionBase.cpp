@@ -52,7 +52,7 @@ void _clsTcp::put_SoSndBuf(int size) {
 }
 
 void _clsTcp::takeFindings(const SocketParams& io) {
-    m_connectFailReason = io.found.connectFailReason;
+    if (io.found.triedToConnect) m_connectFailReason = io.found.connectFailReason;
     m_settings.change([&](auto& all) {
         if (!io.found.proxyAuthMethod.isEmpty()) all.httpProxy.authMethod = io.found.proxyAuthMethod;
         if (io.found.systemProxyHost.isEmpty()) return;

@@ -8,13 +8,8 @@ namespace quarvel {
 
 class ClsCert;
 
-// The base of every class that connects: it keeps the settings. Their members stand in bind/connection.h.
-//
-//     MethodFrame frame(*this, "Connect", MethodFrame::waiting);
-//     ProgressMonitor monitor(*this, progress);
-//     const SocketParams io(&monitor);
-//     const bool connected = connection->socket2Connect(host, port, tls, settings(), idleMs, io, frame.log());
-//     takeFindings(io);
+// The base of every class that connects: it keeps the settings. Their members stand in bind/connection.h, the frame of
+// its methods in net/conn/api/PeerCall.h.
 class _clsTcp : public ClsBase {
 public:
     using Socks = ConnectionSettings::Socks;
@@ -78,7 +73,7 @@ public:
     // What a call works with
     virtual ConnectionSettings settings() const { return m_settings.snapshot(); }
     // What it found: why it could not connect, the version of TLS, the system's proxy.
-    void takeFindings(const SocketParams& io);
+    virtual void takeFindings(const SocketParams& io);
 
 protected:
     _clsTcp();
@@ -139,7 +134,7 @@ public:
     bool SetSslClientCertPfx(const XString& path, const XString& password);
 
     ConnectionSettings settings() const override;
-    void takeFindings(const SocketParams& io);
+    void takeFindings(const SocketParams& io) override;
     // All that a connection made of this one shares, but no names of servers.
     void copyTlsSettings(const _clsTls& other);
     // Of a class that keeps some open; a new client certificate is presented on new ones only.
