@@ -69,7 +69,7 @@ bool ClsBinData::AppendEncoded(const XString& text, const XString& encoding) {
 bool ClsBinData::AppendEncodedSb(ClsStringBuilder& text, const XString& encoding) {
     CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "AppendEncodedSb", MethodFrame::brief);
-    return appendEncoded(text.content(), encoding, true);
+    return text.read([&](const XString& content) { return appendEncoded(content, encoding, true); });
 }
 
 bool ClsBinData::AppendInt2(int value, bool littleEndian) {
@@ -110,7 +110,7 @@ bool ClsBinData::appendText(const XString& text, const XString& name) {
 bool ClsBinData::AppendSb(ClsStringBuilder& text, const XString& charset) {
     CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "AppendSb", MethodFrame::brief);
-    return appendText(text.content(), charset);
+    return text.read([&](const XString& content) { return appendText(content, charset); });
 }
 
 bool ClsBinData::AppendString(const XString& text, const XString& charset) {
@@ -181,9 +181,10 @@ bool ClsBinData::GetEncodedChunk(int offset, int count, const XString& encoding,
 bool ClsBinData::GetEncodedSb(const XString& encoding, ClsStringBuilder& out) {
     CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "GetEncodedSb", MethodFrame::brief);
+    XString text;
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.encodeBinary(m_data, out.contentToExtend(), true, frame.log());
+    return encode.encodeBinary(m_data, text, false, frame.log()) && out.append(text);
 }
 
 uint32_t ClsBinData::number(int index, size_t size, bool littleEndian) const {

@@ -12,10 +12,30 @@ class ClsBinData final : public ClsBase {
 public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_data.getCapacity(); }
-    // For other classes, which lock the object while they use it.
-    DataBuffer& data() {
+
+    // For other classes' methods. Each of these locks the object for itself, and no other object is locked or waited
+    // for meanwhile: who talks to a peer copies before, and appends or replaces behind.
+    DataBuffer copy() const {
+        CritSecExitor lock(*this);
+        return DataBuffer(m_data);
+    }
+    bool append(const DataBuffer& bytes) { return AppendBinary(bytes); }
+    void replace(DataBuffer& bytes) {  // takes them over
+        CritSecExitor lock(*this);
+        m_data.takeDb(bytes);
+    }
+    // Work in place, without a copy: data.read([&](const DataBuffer& bytes) { return hash(bytes, digest, log); })
+    template <class Read>
+    auto read(Read read) const {
+        CritSecExitor lock(*this);
         m_sizeBefore = int64_t(m_data.getSize());
-        return m_data;
+        return read(m_data);
+    }
+    template <class Change>
+    auto change(Change change) {
+        CritSecExitor lock(*this);
+        m_sizeBefore = int64_t(m_data.getSize());
+        return change(m_data);
     }
 
     int64_t get_NumBytes();
@@ -58,7 +78,7 @@ private:
     uint32_t number(int index, size_t size, bool littleEndian) const;
 
     DataBuffer m_data;
-    std::atomic<int64_t> m_sizeBefore{0};  // when another object's method began to work on it
+    mutable std::atomic<int64_t> m_sizeBefore{0};  // when another object's method began to work on it
 };
 
 }  // namespace quarvel

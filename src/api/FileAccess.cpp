@@ -112,9 +112,8 @@ bool ClsFileAccess::FileRead(int maxNumBytes, DataBuffer& out) {
 }
 
 bool ClsFileAccess::FileReadBd(int maxNumBytes, ClsBinData& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "FileReadBd");
-    return read(maxNumBytes, out.data(), frame.log());
+    return out.change([&](DataBuffer& bytes) { return read(maxNumBytes, bytes, frame.log()); });
 }
 
 bool ClsFileAccess::write(const void* bytes, size_t count, LogBase& log) {
@@ -128,12 +127,12 @@ bool ClsFileAccess::FileWrite(const DataBuffer& data) {
 }
 
 bool ClsFileAccess::FileWriteBd(ClsBinData& data, int offset, int numBytes) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "FileWriteBd");
-    const DataBuffer& bytes = data.data();
-    size_t start = size_t(std::max(offset, 0));
-    if (start >= bytes.getSize()) return fail(frame.log(), "The offset is beyond the end of the data.");
-    return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max(numBytes, 0))), frame.log());
+    return data.read([&](const DataBuffer& bytes) {
+        const size_t start = size_t(std::max(offset, 0));
+        if (start >= bytes.getSize()) return fail(frame.log(), "The offset is beyond the end of the data.");
+        return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max(numBytes, 0))), frame.log());
+    });
 }
 
 bool ClsFileAccess::FileSeek(int offset, int origin) {
@@ -178,16 +177,13 @@ bool ClsFileAccess::AppendAnsi(const XString& text) {
 }
 
 bool ClsFileAccess::AppendSb(ClsStringBuilder& text, const XString& charset) {
-    CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "AppendSb");
-    return writeText(text.content(), charset, frame.log());
+    return text.read([&](const XString& content) { return writeText(content, charset, frame.log()); });
 }
 
 bool ClsFileAccess::AppendBd(ClsBinData& data) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "AppendBd");
-    const DataBuffer& bytes = data.data();
-    return write(bytes.getData(), bytes.getSize(), frame.log());
+    return data.read([&](const DataBuffer& bytes) { return write(bytes.getData(), bytes.getSize(), frame.log()); });
 }
 
 bool ClsFileAccess::AppendUnicodeBOM() {

@@ -46,9 +46,8 @@ bool ClsFileAccess::ReadBlock(int blockIndex, int blockSize, DataBuffer& out) {
 }
 
 bool ClsFileAccess::ReadBlockBd(int blockIndex, int blockSize, ClsBinData& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "ReadBlockBd");
-    return readBlock(blockIndex, blockSize, out.data(), frame.log());
+    return out.change([&](DataBuffer& bytes) { return readBlock(blockIndex, blockSize, bytes, frame.log()); });
 }
 
 bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, XString& out) {
@@ -68,7 +67,6 @@ bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, X
 
 int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginMarker, const XString& endMarker,
                                     const XString& charset, ClsStringBuilder& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "ReadNextFragment");
     if (startAtBeginning) m_scanPosition = 0;
     FragmentScanner scanner;
@@ -76,8 +74,11 @@ int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginM
     if (!scanner.setMarkers(beginMarker, endMarker, charset, frame.log())) return -1;
     int found = scanner.next(m_file, m_scanPosition, fragment, frame.log());
     if (found == 0) m_endOfFile = true;
-    if (found == 1)
-        out.contentToExtend().appendFromCharsetDb(fragment, isKnownCharset(charset) ? TextView(charset) : "utf-8");
+    XString text;
+    if (found == 1) {
+        text.appendFromCharsetDb(fragment, isKnownCharset(charset) ? TextView(charset) : "utf-8");
+        out.append(text);
+    }
     return found;
 }
 

@@ -20,10 +20,9 @@ bool ClsHashtable::lookupStr(TextView key, StringBuffer& out) const {
 }
 
 bool ClsHashtable::AddFromXmlSb(ClsStringBuilder& xml) {
-    CritSecPairExitor lock(*this, xml);
     MethodFrame frame(*this, "AddFromXmlSb", MethodFrame::brief);
     m_used = true;
-    return m_map.loadFromXml(xml.content(), frame.log());
+    return m_map.loadFromXml(xml.copy(), frame.log());
 }
 
 bool ClsHashtable::AddInt(const XString& key, int value) { return addStr(key, std::to_string(value)); }
@@ -81,10 +80,11 @@ bool ClsHashtable::Remove(const XString& key) {
 }
 
 bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {
-    CritSecPairExitor lock(*this, out);
+    CritSecExitor lock(*this);
+    XString xml;
     m_used = true;
-    m_map.toXml(out.content());
-    return true;
+    m_map.toXml(xml);
+    return out.append(xml);
 }
 
 }  // namespace quarvel

@@ -87,9 +87,8 @@ bool ClsSecureString::Append(const XString& text) {
 }
 
 bool ClsSecureString::AppendSb(ClsStringBuilder& text) {
-    CritSecPairExitor locks(*this, text);
     MethodFrame frame(*this, "AppendSb", MethodFrame::brief);
-    return text.content().isEmpty() || appendStr(text.content(), frame.log());
+    return text.read([&](const XString& content) { return content.isEmpty() || appendStr(content, frame.log()); });
 }
 
 bool ClsSecureString::AppendSecure(ClsSecureString& text) {

@@ -178,9 +178,7 @@ bool ClsStream::ReadBytes(DataBuffer& out, ProgressEvent* progress) {
 bool ClsStream::ReadBd(ClsBinData& out, ProgressEvent* progress) {
     Call call(*this, "ReadBd", progress);
     DataBuffer bytes;
-    const bool read = appRead(bytes, call.io, call.log());
-    CritSecExitor lock(out);
-    return call.finish(read && out.data().appendDb(bytes));
+    return call.finish(appRead(bytes, call.io, call.log()) && out.append(bytes));
 }
 
 bool ClsStream::ReadBytesENC(const XString& encoding, XString& out, ProgressEvent* progress) {
@@ -208,9 +206,7 @@ bool ClsStream::ReadString(XString& out, ProgressEvent* progress) {
 bool ClsStream::ReadSb(ClsStringBuilder& out, ProgressEvent* progress) {
     Call call(*this, "ReadSb", progress);
     XString text;
-    const bool read = readText(text, call.io, call.log());
-    CritSecExitor lock(out);
-    return call.finish(read && out.contentToExtend().appendX(text));
+    return call.finish(readText(text, call.io, call.log()) && out.append(text));
 }
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* progress) {
@@ -243,11 +239,7 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
 
 bool ClsStream::WriteBd(ClsBinData& data, ProgressEvent* progress) {
     Call call(*this, "WriteBd", progress);
-    DataBuffer bytes;  // a copy, for the write may wait
-    {
-        CritSecExitor lock(data);
-        bytes.appendDb(data.data());
-    }
+    const DataBuffer bytes = data.copy();
     return call.finish(appWrite(bytes.getData(), bytes.getSize(), call.io, call.log()));
 }
 
@@ -276,12 +268,7 @@ bool ClsStream::WriteBytesENC(const XString& text, const XString& encoding, Prog
 
 bool ClsStream::WriteSb(ClsStringBuilder& text, ProgressEvent* progress) {
     Call call(*this, "WriteSb", progress);
-    XString copied;
-    {
-        CritSecExitor lock(text);
-        copied.copyFromX(text.content());
-    }
-    return call.finish(writeText(copied, call.io, call.log()));
+    return call.finish(writeText(text.copy(), call.io, call.log()));
 }
 
 bool ClsStream::WriteString(const XString& text, ProgressEvent* progress) {

@@ -72,10 +72,12 @@ bool ClsStringBuilder::Append(const XString& value) {
 
 bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes) {
     CritSecPairExitor lock(*this, data);
-    auto bytes = std::as_const(data.data()).bytes();
-    if (offset < 0 || numBytes < 0 || size_t(offset) >= bytes.size()) return false;
-    size_t rest = bytes.size() - size_t(offset), count = numBytes ? size_t(numBytes) : rest;
-    return count <= rest && editEnd().appendFromCharsetN(bytes.data() + offset, count, charset);
+    return data.read([&](const DataBuffer& all) {
+        const auto bytes = all.bytes();
+        if (offset < 0 || numBytes < 0 || size_t(offset) >= bytes.size()) return false;
+        size_t rest = bytes.size() - size_t(offset), count = numBytes ? size_t(numBytes) : rest;
+        return count <= rest && editEnd().appendFromCharsetN(bytes.data() + offset, count, charset);
+    });
 }
 
 bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& encoding) {

@@ -12,15 +12,22 @@ class ClsStringBuilder final : public ClsBase {
 public:
     bool toString(XString& out) override;
     size_t getHeapSize() const override { return m_content.getSizeUtf8(); }
-    // For other classes, which lock the object while they use it.
-    // To append alone is cheaper: what is known of the text stays known.
-    XString& contentToExtend() {
-        m_lengthBefore = int(m_places.lengthOf(m_content.view()));
-        return editEnd();
+
+    // For other classes' methods, by the same rule as those of ClsBinData.
+    XString copy() const {
+        CritSecExitor lock(*this);
+        return m_content;
     }
-    XString& content() {
+    bool append(const XString& text) { return Append(text); }
+    void replace(XString& text) {  // takes it over
+        CritSecExitor lock(*this);
+        edit().takeX(text);
+    }
+    template <class Read>
+    auto read(Read read) const {
+        CritSecExitor lock(*this);
         m_lengthBefore = int(m_places.lengthOf(m_content.view()));
-        return edit();
+        return read(m_content);
     }
 
     int get_IntValue() const;
@@ -109,7 +116,7 @@ private:
 
     XString m_content;
     TextPlaces m_places;
-    std::atomic<int> m_lengthBefore{0};  // when another object's method began to work on it
+    mutable std::atomic<int> m_lengthBefore{0};  // when another object's method began to work on it
     // Fields are mostly read one after the other: the next is sought from the last one on.
     mutable StringBuffer::FieldPlace m_lastField;
     mutable FieldRules m_fieldRules{};

@@ -23,9 +23,8 @@ bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, c
 }
 
 bool ClsStringTable::AppendFromSb(ClsStringBuilder& text) {
-    CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "AppendFromSb", MethodFrame::brief);
-    return m_table.appendLines(text.content());
+    return text.read([&](const XString& lines) { return m_table.appendLines(lines); });
 }
 
 int ClsStringTable::FindSubstring(int startIndex, const XString& text, bool caseSensitive) {

@@ -161,6 +161,7 @@ test('the example of RFC 7516 opens, and changed ones do not', () => {
   assert.match(jwe.LastErrorText, /key is wrong, or the token was changed/);
   assert.ok(!jwe.DecryptJwe(token, data('short'), payload));
   assert.match(jwe.LastErrorText, /another length/);
+  assert.ok(jwe.DecryptJwe(token, key, key) && text(key) === 'Live long and prosper.');  // one object for both
 });
 
 test('no token asks for more than it is worth', () => {

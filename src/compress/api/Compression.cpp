@@ -125,14 +125,11 @@ bool ClsCompression::CompressStringENC(const XString& text, XString& out, Progre
 }
 
 bool ClsCompression::CompressSb(ClsStringBuilder& text, ClsBinData& out, ProgressEvent* progress) {
-    XString content;
-    text.GetAsString(content);
-    CritSecPairExitor lock(*this, out);
     Call frame(*this, "CompressSb");
     DataBuffer bytes, packed;
-    return frame.finish(toBytes(content, bytes, frame.log()) &&
+    return frame.finish(toBytes(text.copy(), bytes, frame.log()) &&
                         run(&QuarvelCompress::compressBytes, bytes, packed, progress, frame.log()) &&
-                        out.data().appendDb(packed));
+                        out.append(packed));
 }
 
 bool ClsCompression::DecompressBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress) {
@@ -170,23 +167,24 @@ bool ClsCompression::DecompressStringENC(const XString& text, XString& out, Prog
 }
 
 bool ClsCompression::DecompressSb(ClsBinData& data, ClsStringBuilder& out, ProgressEvent* progress) {
-    DataBuffer packed, bytes;
-    data.GetBinary(packed);
-    CritSecPairExitor lock(*this, out);
     Call frame(*this, "DecompressSb");
+    const DataBuffer packed = data.copy();
+    DataBuffer bytes;
+    XString text;
     logSize(frame.log(), "InSize", packed);
     return frame.finish(run(&QuarvelCompress::decompressBytes, packed, bytes, progress, frame.log()) &&
-                        appendCharsetText(bytes, out.contentToExtend(), frame.log()));
+                        appendCharsetText(bytes, text, frame.log()) && out.append(text));
 }
 
 bool ClsCompression::runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress) {
-    CritSecPairExitor lock(*this, data);
     Call frame(*this, method);
-    const bool verbose = frame.log().isVerbose();
-    if (verbose) logSize(frame.log(), "inSize", data.data());
-    const bool done = run(work, data.data(), data.data(), progress, frame.log());
-    if (done && verbose) logSize(frame.log(), "outSize", data.data());
-    return frame.finish(done);
+    return frame.finish(data.change([&](DataBuffer& bytes) {
+        const bool verbose = frame.log().isVerbose();
+        if (verbose) logSize(frame.log(), "inSize", bytes);
+        const bool done = run(work, bytes, bytes, progress, frame.log());
+        if (done && verbose) logSize(frame.log(), "outSize", bytes);
+        return done;
+    }));
 }
 
 bool ClsCompression::CompressBd(ClsBinData& data, ProgressEvent* progress) {

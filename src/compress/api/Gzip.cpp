@@ -147,16 +147,17 @@ bool ClsGzip::CompressMemory(const DataBuffer& data, DataBuffer& out, ProgressEv
 }
 
 bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* progress) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "CompressBd");
-    frame.log().LogDataInt64("inSize", int64_t(data.data().getSize()));
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
-    const bool done = codeMemory(data.data(), data.data(), io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
-        return gzipToOutput(in, output, io, frame.log());
-    });
-    if (done) frame.log().LogDataInt64("outSize", int64_t(data.data().getSize()));
-    return frame.finish(done);
+    return frame.finish(data.change([&](DataBuffer& bytes) {
+        frame.log().LogDataInt64("inSize", int64_t(bytes.getSize()));
+        const bool done = codeMemory(bytes, bytes, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
+            return gzipToOutput(in, output, io, frame.log());
+        });
+        if (done) frame.log().LogDataInt64("outSize", int64_t(bytes.getSize()));
+        return done;
+    }));
 }
 
 bool ClsGzip::CompressMemToFile(const DataBuffer& data, const XString& outPath, ProgressEvent* progress) {

@@ -140,13 +140,14 @@ bool ClsGzip::UncompressMemory(const DataBuffer& data, DataBuffer& out, Progress
 }
 
 bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* progress) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "UncompressBd");
-    frame.log().LogDataInt64("inSize", int64_t(data.data().getSize()));
     ProgressMonitor monitor(*this, progress);
-    const bool done = uncompressMemory(data.data(), data.data(), &monitor, frame.log());
-    if (done) frame.log().LogDataInt64("outSize", int64_t(data.data().getSize()));
-    return frame.finish(done);
+    return frame.finish(data.change([&](DataBuffer& bytes) {
+        frame.log().LogDataInt64("inSize", int64_t(bytes.getSize()));
+        const bool done = uncompressMemory(bytes, bytes, &monitor, frame.log());
+        if (done) frame.log().LogDataInt64("outSize", int64_t(bytes.getSize()));
+        return done;
+    }));
 }
 
 // Texts

@@ -20,9 +20,10 @@ Ref<ClsPrivateKey> finishKey(const _qvPublicKey& key, bool made, MethodFrame& fr
 }
 
 DataBuffer digestOf(ClsBinData& data, const XString& hashName) {
-    CritSecExitor lock(data);
     DataBuffer out;
-    doHashToDb(data.data().getData(), data.data().getSize(), out, hashNameToIdLenient(hashName));
+    data.read([&](const DataBuffer& bytes) {
+        return doHashToDb(bytes.getData(), bytes.getSize(), out, hashNameToIdLenient(hashName));
+    });
     return out;
 }
 

@@ -63,10 +63,9 @@ bool ClsEdDSA::SignBdENC(ClsBinData& data, const XString& encoding, ClsPrivateKe
         return frame.finish(fail(frame.log(), "Private key is not ED25519"));
     uint8_t signature[64];
     const _qvEd25519& record = *key.ed25519Key();
-    CritSecExitor lock(data);
-    return frame.finish(
-        ed25519Sign(data.data().bytes(), record.privateKey.bytes(), record.publicKey.bytes(), signature) &&
-        encode(signature, encoding, out));
+    return frame.finish(data.read([&](const DataBuffer& bytes) {
+        return ed25519Sign(bytes.bytes(), record.privateKey.bytes(), record.publicKey.bytes(), signature);
+    }) && encode(signature, encoding, out));
 }
 
 bool ClsEdDSA::VerifyBdENC(ClsBinData& data, const XString& encodedSignature, const XString& encoding,
@@ -80,9 +79,9 @@ bool ClsEdDSA::VerifyBdENC(ClsBinData& data, const XString& encodedSignature, co
     if (!publicKey.copyPublicKeyTo(key, log) || !signingKey(key))
         return frame.finish(fail(log, "Public key is not ED25519"));
     if (signature.getSize() != 64) return frame.finish(fail(log, "Ed25519 signature should be 64 bytes."));
-    CritSecExitor lock(data);
-    return frame.finish(ed25519Verify(signature.bytes(), data.data().bytes(), key.ed25519Key()->publicKey.bytes()) ||
-                        fail(log, "Signature is not valid for the given data."));
+    return frame.finish(data.read([&](const DataBuffer& bytes) {
+        return ed25519Verify(signature.bytes(), bytes.bytes(), key.ed25519Key()->publicKey.bytes());
+    }) || fail(log, "Signature is not valid for the given data."));
 }
 
 }  // namespace quarvel

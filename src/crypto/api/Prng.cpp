@@ -124,9 +124,9 @@ bool ClsPrng::GenRandomBytes(int count, DataBuffer& out) {
 }
 
 bool ClsPrng::GenRandomBd(int count, ClsBinData& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "GenRandomBd");
-    return frame.finish(count >= 0 && generate(size_t(count), out.data(), frame.log()));
+    return frame.finish(count >= 0 &&
+                        out.change([&](DataBuffer& bytes) { return generate(size_t(count), bytes, frame.log()); }));
 }
 
 bool ClsPrng::GetEntropy(int count, const XString& encoding, XString& out) {

@@ -235,11 +235,11 @@ bool ClsRsa::EncryptStringENC(const XString& text, bool usePrivateKey, XString& 
 }
 
 bool ClsRsa::EncryptBd(ClsBinData& data, bool usePrivateKey) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "EncryptBd");
     DataBuffer encrypted;
-    const bool done = encrypt(data.data(), usePrivateKey, encrypted, frame.log());
-    if (done) data.data().takeDb(encrypted);
+    const bool done =
+        data.read([&](const DataBuffer& bytes) { return encrypt(bytes, usePrivateKey, encrypted, frame.log()); });
+    if (done) data.replace(encrypted);
     return frame.finish(done);
 }
 
@@ -268,11 +268,10 @@ bool ClsRsa::DecryptStringENC(const XString& text, bool usePrivateKey, XString& 
 }
 
 bool ClsRsa::DecryptBd(ClsBinData& data, bool usePrivateKey) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "DecryptBd");
     DataBuffer bytes;
-    const bool done = decrypt(data.data(), usePrivateKey, bytes, frame.log());
-    if (done) data.data().takeDb(bytes);
+    const bool done = decrypt(data.copy(), usePrivateKey, bytes, frame.log());
+    if (done) data.replace(bytes);
     return frame.finish(done);
 }
 

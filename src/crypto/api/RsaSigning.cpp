@@ -77,14 +77,12 @@ bool ClsRsa::SignHashENC(const XString& text, const XString& hashName, XString& 
 }
 
 bool ClsRsa::SignBd(ClsBinData& data, const XString& hashName, ClsBinData& signature) {
-    DataBuffer bytes, signedBytes;
-    data.GetBinary(bytes);
-    CritSecPairExitor lock(*this, signature);
     MethodFrame frame(*this, "SignBd");
     frame.log().LogDataX("hashAlgorithm", hashName);
-    signature.data().clear();
-    const bool done = signData(hashName, bytes, signedBytes, frame.log());
-    if (done) signature.data().takeDb(signedBytes);
+    DataBuffer signedBytes;
+    const bool done = signData(hashName, data.copy(), signedBytes, frame.log());
+    if (!done) signedBytes.clear();
+    signature.replace(signedBytes);
     return frame.finish(done);
 }
 
@@ -124,10 +122,7 @@ bool ClsRsa::VerifyStringENC(const XString& text, const XString& hashName, const
 }
 
 bool ClsRsa::VerifyBd(ClsBinData& data, const XString& hashName, ClsBinData& signature) {
-    DataBuffer bytes, signatureBytes;
-    data.GetBinary(bytes);
-    signature.GetBinary(signatureBytes);
-    return VerifyBytes(bytes, hashName, signatureBytes);
+    return VerifyBytes(data.copy(), hashName, signature.copy());
 }
 
 bool ClsRsa::VerifyHash(const DataBuffer& hash, const XString& hashName, const DataBuffer& signature) {
@@ -198,11 +193,10 @@ bool ClsRsa::OpenSslSignStringENC(const XString& text, XString& out) {
 }
 
 bool ClsRsa::OpenSslSignBd(ClsBinData& data) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "OpenSslSignBd");
     DataBuffer signature;
-    const bool done = signRaw(data.data(), signature, frame.log());
-    if (done) data.data().takeDb(signature);
+    const bool done = signRaw(data.copy(), signature, frame.log());
+    if (done) data.replace(signature);
     return frame.finish(done);
 }
 
@@ -233,11 +227,10 @@ bool ClsRsa::OpenSslVerifyStringENC(const XString& signature, XString& out) {
 }
 
 bool ClsRsa::OpenSslVerifyBd(ClsBinData& data) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "OpenSslVerifyBd");
     DataBuffer out;
-    const bool done = unsignRaw(data.data(), out, frame.log());
-    if (done) data.data().takeDb(out);
+    const bool done = unsignRaw(data.copy(), out, frame.log());
+    if (done) data.replace(out);
     return frame.finish(done);
 }
 

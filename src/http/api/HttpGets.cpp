@@ -7,14 +7,7 @@
 #include "io/FileSys.h"
 
 namespace quarvel {
-namespace {
-
-void replaceContent(ClsBinData& object, DataBuffer& bytes) {
-    CritSecExitor lock(object);
-    object.data().takeDb(bytes);
-}
-
-}  // namespace
+namespace {}  // namespace
 
 // Texts
 
@@ -27,8 +20,7 @@ bool ClsHttp::QuickGetSb(const XString& url, ClsStringBuilder& out, ProgressEven
     Call call(*this, "QuickGetSb", progress);
     XString text;
     const bool success = call.setUrl(url) && call.requestTextAsBrowser(text);
-    CritSecExitor lock(out);
-    out.content().takeX(text);
+    out.replace(text);
     return call.finish(success);
 }
 
@@ -56,7 +48,7 @@ bool ClsHttp::QuickGetBd(const XString& url, ClsBinData& out, ProgressEvent* pro
     Call call(*this, "QuickGetBd", progress);
     DataBuffer answer;
     const bool success = call.get(url, answer);
-    replaceContent(out, answer);
+    out.replace(answer);
     return call.finish(success);
 }
 
@@ -67,7 +59,7 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
     const bool success = call.get(url, answer, result);
     // What ResumeDownloadBd may go on with is the beginning of the resource, never an error's text.
     if (result.status() >= 400) answer.clear();
-    replaceContent(out, answer);
+    out.replace(answer);
     return call.finish(success);
 }
 
@@ -82,8 +74,7 @@ bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBu
         call.log().LogDataX("charset", charset);
         return call.finish(false);
     }
-    CritSecExitor lock(out);
-    return call.finish(out.contentToExtend().appendX(text));
+    return call.finish(out.append(text));
 }
 
 bool ClsHttp::DownloadHash(const XString& url, const XString& hash, const XString& encoding, XString& out,
@@ -101,11 +92,8 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
     Call call(*this, "ResumeDownloadBd", progress);
     DataBuffer answer;
     HttpResult result;
-    {
-        CritSecExitor lock(inOut);
-        call.options.resumePoint = inOut.data().getSize();
-    }
-    const uint64_t start = call.options.resumePoint;
+    const uint64_t start = inOut.read([](const DataBuffer& bytes) { return bytes.getSize(); });
+    call.options.resumePoint = start;
     if (start) call.log().LogDataInt64("resumePoint", int64_t(start));
     const bool success = call.setUrl(url) && call.quickRequestDb("GET", answer, result);
     if (start && result.response.saysNothingFollows(start)) {
@@ -120,13 +108,12 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
     if (isPart && !result.response.isPartFrom(start))
         return call.finish(fail(call.log(), "The server sent another part of the resource than it was asked for."));
     // What a broken transfer brought stays, too: the next call goes on from there.
-    CritSecExitor lock(inOut);
-    if (!isPart)
-        inOut.data().takeDb(answer);
-    else if (inOut.data().getSize() == start)
-        inOut.data().appendDb(answer);
-    else
-        return call.finish(fail(call.log(), "The object was changed during the download."));
+    const bool isUnchanged = inOut.change([&](DataBuffer& bytes) {
+        if (isPart && bytes.getSize() != start) return false;
+        isPart ? void(bytes.appendDb(answer)) : bytes.takeDb(answer);
+        return true;
+    });
+    if (!isUnchanged) return call.finish(fail(call.log(), "The object was changed during the download."));
     return call.finish(success);
 }
 

@@ -10,14 +10,15 @@ namespace quarvel {
 
 bool ClsHttp::CreateOcspRequest(ClsJsonObject& details, ClsBinData& out) {
     MethodFrame frame(*this, "CreateOcspRequest");
-    CritSecExitor lock(out);
-    return frame.finish(createOcspRequest(details, out.data(), frame.log()));
+    DataBuffer request;
+    const bool success = createOcspRequest(details, request, frame.log());
+    out.replace(request);
+    return frame.finish(success);
 }
 
 int ClsHttp::ParseOcspReply(ClsBinData& reply, ClsJsonObject& out) {
     MethodFrame frame(*this, "ParseOcspReply");
-    CritSecExitor lock(reply);
-    return parseOcspReply(reply.data(), out, nullptr, frame.log());
+    return parseOcspReply(reply.copy(), out, nullptr, frame.log());
 }
 
 int ClsHttp::Call::askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url) {

@@ -61,9 +61,7 @@ Ref<ClsHttpResponse> ClsHttp::PText(const XString& verb, const XString& url, con
 Ref<ClsHttpResponse> ClsHttp::PTextSb(const XString& verb, const XString& url, ClsStringBuilder& text,
                                       const XString& charset, const XString& type, bool md5, bool gzip,
                                       ProgressEvent* progress) {
-    XString content;
-    text.GetAsString(content);
-    return Call(*this, "PTextSb", progress).sendText(verb, url, content, charset, {{}, {}, type, md5, gzip});
+    return Call(*this, "PTextSb", progress).sendText(verb, url, text.copy(), charset, {{}, {}, type, md5, gzip});
 }
 
 Ref<ClsHttpResponse> ClsHttp::PBinary(const XString& verb, const XString& url, const DataBuffer& bytes,
@@ -74,13 +72,9 @@ Ref<ClsHttpResponse> ClsHttp::PBinary(const XString& verb, const XString& url, c
 
 Ref<ClsHttpResponse> ClsHttp::PBinaryBd(const XString& verb, const XString& url, ClsBinData& data, const XString& type,
                                         bool md5, bool gzip, ProgressEvent* progress) {
-    DataBuffer bytes;  // a copy, for the request may take long
-    {
-        CritSecExitor lock(data);
-        bytes.appendDb(data.data());
-    }
+    const DataBuffer bytes = data.copy();
     Call call(*this, "PBinaryBd", progress);
-    return call.sendUpload(verb, url, {std::as_const(bytes).bytes(), {}, type, md5, gzip}, bytes.getSize());
+    return call.sendUpload(verb, url, {bytes.bytes(), {}, type, md5, gzip}, bytes.getSize());
 }
 
 Ref<ClsHttpResponse> ClsHttp::PFile(const XString& verb, const XString& url, const XString& path, const XString& type,

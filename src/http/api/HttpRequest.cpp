@@ -237,8 +237,7 @@ bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XString& secre
 bool ClsHttpRequest::AddBdForUpload(const XString& name, const XString& fileName, ClsBinData& data,
                                     const XString& type) {
     MethodFrame frame(*this, "AddBdForUpload");
-    CritSecExitor lock(data);
-    m_request.addBytesForUpload(name, fileName, std::as_const(data.data()).bytes(), type);
+    data.read([&](const DataBuffer& bytes) { m_request.addBytesForUpload(name, fileName, bytes.bytes(), type); });
     itemsChanged();
     return frame.finish(true);
 }
@@ -310,11 +309,7 @@ bool ClsHttpRequest::LoadBodyFromBytes(const DataBuffer& bytes) {
 
 bool ClsHttpRequest::LoadBodyFromBd(ClsBinData& data) {
     MethodFrame frame(*this, "LoadBodyFromBd");
-    DataBuffer body;
-    {
-        CritSecExitor lock(data);
-        body.appendDb(data.data());
-    }
+    DataBuffer body = data.copy();
     takeBody(body);
     return frame.finish(true);
 }
@@ -342,9 +337,7 @@ bool ClsHttpRequest::LoadBodyFromString(const XString& text, const XString& char
 
 bool ClsHttpRequest::LoadBodyFromSb(ClsStringBuilder& text, const XString& charset) {
     MethodFrame frame(*this, "LoadBodyFromSb");
-    XString content;
-    text.GetAsString(content);
-    return frame.finish(loadText(content, charset, frame.log()));
+    return frame.finish(loadText(text.copy(), charset, frame.log()));
 }
 
 bool ClsHttpRequest::StreamBodyFromFile(const XString& path) {

@@ -90,17 +90,16 @@ void ClsHttpResponse::get_BodyStr(XString& out) { appendBodyUtf8(out.getUtf8SbRw
 
 bool ClsHttpResponse::GetBodyBd(ClsBinData& out) {
     MethodFrame frame(*this, "GetBodyBd");
-    CritSecExitor lock(out);
-    out.data().copyFrom(m_body);
-    return frame.finish(true);
+    return frame.finish(out.LoadBinary(m_body));
 }
 
 bool ClsHttpResponse::GetBodySb(ClsStringBuilder& out) {
     MethodFrame frame(*this, "GetBodySb");
-    StringBuffer text;
-    appendBodyUtf8(text, frame.log());
-    CritSecExitor lock(out);
-    return frame.finish(out.contentToExtend().appendUtf8(text));
+    StringBuffer body;
+    XString text;
+    appendBodyUtf8(body, frame.log());
+    text.takeUtf8Sb(body);
+    return frame.finish(out.append(text));
 }
 
 bool ClsHttpResponse::SaveBodyBinary(const XString& path) {

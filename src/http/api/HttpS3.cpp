@@ -229,8 +229,7 @@ bool ClsHttp::S3_DownloadBd(const XString& bucket, const XString& name, ClsBinDa
     DataBuffer answer;
     call.setObject(name);
     const bool success = call.download(answer, status);
-    CritSecExitor lock(out);
-    out.data().takeDb(answer);
+    out.replace(answer);
     return call.finish(success);
 }
 
@@ -283,16 +282,12 @@ bool ClsHttp::S3_UploadBytes(const DataBuffer& bytes, const XString& type, const
 
 bool ClsHttp::S3_UploadBd(ClsBinData& data, const XString& type, const XString& bucket, const XString& name,
                           ProgressEvent* progress) {
-    DataBuffer bytes;  // a copy, for the request may take long
-    {
-        CritSecExitor lock(data);
-        bytes.appendDb(data.data());
-    }
+    const DataBuffer bytes = data.copy();
     S3Call call(*this, "S3_UploadBd", "PUT", bucket, progress);
     call.setObject(name);
     call.log().LogDataX("contentType", type);
     call.log().LogDataInt64("numBytes", int64_t(bytes.getSize()));
-    return call.finish(call.put({std::as_const(bytes).bytes(), {}, type}));
+    return call.finish(call.put({bytes.bytes(), {}, type}));
 }
 
 bool ClsHttp::S3_UploadString(const XString& text, const XString& charset, const XString& type, const XString& bucket,
@@ -304,7 +299,7 @@ bool ClsHttp::S3_UploadString(const XString& text, const XString& charset, const
     DataBuffer bytes;
     if (!convertToBytesByCharsetName(charset, text, bytes, false, call.log())) return call.finish(false);
     call.log().LogDataInt64("numBytesToUpload", int64_t(bytes.getSize()));
-    return call.finish(call.put({std::as_const(bytes).bytes(), {}, type}));
+    return call.finish(call.put({bytes.bytes(), {}, type}));
 }
 
 // The file's digest is signed in place of its content.

@@ -41,9 +41,10 @@ Ref<TimestampClient> ClsHttp::timestampClient() { return makeRef<TimestampSender
 bool ClsHttp::CreateTimestampRequest(const XString& hash, const XString& digest, const XString& policyOid,
                                      bool addNonce, bool requestCert, ClsBinData& out) {
     MethodFrame frame(*this, "CreateTimestampRequest");
-    CritSecExitor lock(out);
-    return frame.finish(
-        createTimestampRequest({hash, digest, policyOid, addNonce, requestCert}, out.data(), frame.log()));
+    DataBuffer request;
+    const bool success = createTimestampRequest({hash, digest, policyOid, addNonce, requestCert}, request, frame.log());
+    out.replace(request);
+    return frame.finish(success);
 }
 
 int ClsHttp::VerifyTimestampReply(ClsBinData& reply, ClsCert& authority) {
@@ -54,9 +55,8 @@ int ClsHttp::VerifyTimestampReply(ClsBinData& reply, ClsCert& authority) {
         store->mergeSysCerts(*authority.getSystemCerts(), frame.log());
         store->addCertificate(certificate, frame.log());
     }
-    CritSecExitor lock(reply);
     DataBuffer token;
-    const int status = verifyTimestampReply(reply.data(), *store, certificate.get(), token, frame.log());
+    const int status = verifyTimestampReply(reply.copy(), *store, certificate.get(), token, frame.log());
     frame.log().LogDataLong("retval", status);
     return status;
 }

@@ -85,10 +85,9 @@ bool ClsRest::AddQueryParam(const XString& name, const XString& value) {
 }
 
 bool ClsRest::AddQueryParamSb(const XString& name, ClsStringBuilder& value) {
-    XString text;
-    value.GetAsString(text);
     MethodFrame frame(*this, "AddQueryParamSb");
-    return frame.finish(change([&](Next& next) { return next.request.queryParams.addParam(name, text, false); }));
+    return frame.finish(
+        change([&](Next& next) { return next.request.queryParams.addParam(name, value.copy(), false); }));
 }
 
 bool ClsRest::AddQueryParams(const XString& queryString) {
@@ -167,12 +166,7 @@ bool ClsRest::setPartBody(TextView method, decltype(RestPart::body) body) {
 }
 
 bool ClsRest::SetMultipartBodyBd(ClsBinData& data) {
-    std::shared_ptr<const DataBuffer> copy;
-    {
-        CritSecExitor lock(data);
-        copy = std::make_shared<const DataBuffer>(data.data().bytes());
-    }
-    return setPartBody("SetMultipartBodyBd", std::move(copy));
+    return setPartBody("SetMultipartBodyBd", std::make_shared<const DataBuffer>(data.copy()));
 }
 
 bool ClsRest::SetMultipartBodyBinary(const DataBuffer& bytes) {
@@ -180,9 +174,7 @@ bool ClsRest::SetMultipartBodyBinary(const DataBuffer& bytes) {
 }
 
 bool ClsRest::SetMultipartBodySb(ClsStringBuilder& text) {
-    XString copy;
-    text.GetAsString(copy);
-    return setPartBody("SetMultipartBodySb", std::make_shared<const XString>(std::move(copy)));
+    return setPartBody("SetMultipartBodySb", std::make_shared<const XString>(text.copy()));
 }
 
 bool ClsRest::SetMultipartBodyString(const XString& text) {
@@ -276,9 +268,9 @@ bool ClsRest::ResponseHdrValue(int index, XString& out) {
 
 bool ClsRest::GetLastDebugRequest(ClsBinData& out) {
     MethodFrame frame(*this, "GetLastDebugRequest");
-    CritSecExitor lock(out);
-    out.data().clear();
-    return m_exchange.sent().read([&](auto& sent) { return out.data().appendDb(sent.captured); });
+    DataBuffer request = m_exchange.sent().read([](auto& sent) { return DataBuffer(sent.captured); });
+    out.replace(request);
+    return true;
 }
 
 }  // namespace quarvel

@@ -9,31 +9,6 @@
 
 namespace quarvel {
 
-namespace {
-
-XString textOf(ClsStringBuilder& builder) {
-    XString text;
-    builder.GetAsString(text);
-    return text;
-}
-
-DataBuffer bytesOf(ClsBinData& data) {
-    CritSecExitor lock(data);
-    return DataBuffer(data.data().bytes());
-}
-
-void replace(ClsStringBuilder& builder, XString& text) {
-    CritSecExitor lock(builder);
-    builder.content().takeX(text);
-}
-
-void replace(ClsBinData& data, DataBuffer& bytes) {
-    CritSecExitor lock(data);
-    data.data().takeDb(bytes);
-}
-
-}  // namespace
-
 // The connection
 
 bool ClsRest::Connect(const XString& host, int port, bool tls, bool autoReconnect, ProgressEvent* progress) {
@@ -88,7 +63,7 @@ bool ClsRest::fullRequest(TextView method, const XString& verb, const XString& p
                           ClsStringBuilder& out, ProgressEvent* progress) {
     XString answer;
     const bool success = fullRequest(method, verb, path, body, answer, progress);
-    replace(out, answer);
+    out.replace(answer);
     return success;
 }
 
@@ -115,7 +90,7 @@ bool ClsRest::FullRequestNoBodyBd(const XString& httpVerb, const XString& uriPat
                    exchange.readResponseHeader(call.io, call.log()) > 0;
         return exchange.fullRequest(httpVerb, path, RestBody::none, answer, call.io, call.log());
     });
-    replace(out, answer);
+    out.replace(answer);
     return success;
 }
 
@@ -126,7 +101,7 @@ bool ClsRest::FullRequestString(const XString& httpVerb, const XString& uriPath,
 
 bool ClsRest::FullRequestSb(const XString& httpVerb, const XString& uriPath, ClsStringBuilder& requestBody,
                             ClsStringBuilder& responseBody, ProgressEvent* progress) {
-    const XString body = textOf(requestBody);
+    const XString body = requestBody.copy();
     return fullRequest("FullRequestSb", httpVerb, uriPath, RestBody::ofText(body), responseBody, progress);
 }
 
@@ -137,7 +112,7 @@ bool ClsRest::FullRequestBinary(const XString& httpVerb, const XString& uriPath,
 
 bool ClsRest::FullRequestBd(const XString& httpVerb, const XString& uriPath, ClsBinData& body,
                             ClsStringBuilder& responseBody, ProgressEvent* progress) {
-    const DataBuffer bytes = bytesOf(body);
+    const DataBuffer bytes = body.copy();
     return fullRequest("FullRequestBd", httpVerb, uriPath, RestBody::ofBytes(bytes.bytes()), responseBody, progress);
 }
 
@@ -176,7 +151,7 @@ bool ClsRest::SendReqStringBody(const XString& httpVerb, const XString& uriPath,
 
 bool ClsRest::SendReqSb(const XString& httpVerb, const XString& uriPath, ClsStringBuilder& bodySb,
                         ProgressEvent* progress) {
-    const XString body = textOf(bodySb);
+    const XString body = bodySb.copy();
     return sendRequest("SendReqSb", httpVerb, uriPath, RestBody::ofText(body), progress);
 }
 
@@ -186,7 +161,7 @@ bool ClsRest::SendReqBinaryBody(const XString& httpVerb, const XString& uriPath,
 }
 
 bool ClsRest::SendReqBd(const XString& httpVerb, const XString& uriPath, ClsBinData& body, ProgressEvent* progress) {
-    const DataBuffer bytes = bytesOf(body);
+    const DataBuffer bytes = body.copy();
     return sendRequest("SendReqBd", httpVerb, uriPath, RestBody::ofBytes(bytes.bytes()), progress);
 }
 
@@ -227,8 +202,7 @@ bool ClsRest::ReadRespBodyString(XString& out, ProgressEvent* progress) {
 bool ClsRest::ReadRespSb(ClsStringBuilder& out, ProgressEvent* progress) {
     XString text;
     const bool success = readText("ReadRespSb", text, progress);
-    CritSecExitor lock(out);
-    return out.contentToExtend().appendX(text) && success;
+    return out.append(text) && success;
 }
 
 bool ClsRest::ReadRespBodyBinary(DataBuffer& out, ProgressEvent* progress) {
@@ -239,7 +213,7 @@ bool ClsRest::ReadRespBodyBinary(DataBuffer& out, ProgressEvent* progress) {
 bool ClsRest::ReadRespBd(ClsBinData& out, ProgressEvent* progress) {
     DataBuffer body;
     const bool success = ReadRespBodyBinary(body, progress);
-    replace(out, body);
+    out.replace(body);
     return success;
 }
 

@@ -151,16 +151,14 @@ bool ClsWebSocket::GetFrameDataBd(ClsBinData& out) {
     MethodFrame frame(*this, "GetFrameDataBd", MethodFrame::brief);
     DataBuffer data;
     session()->takeData(data);
-    CritSecExitor lock(out);
-    return out.data().append(data.bytes());
+    return out.append(data);
 }
 
 bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder& out) {
     MethodFrame frame(*this, "GetFrameDataSb", MethodFrame::brief);
     DataBuffer data;
     session()->takeData(data);
-    CritSecExitor lock(out);
-    return out.contentToExtend().appendUtf8(data.text());
+    return out.append(XString(data.text()));
 }
 
 // Sending
@@ -183,19 +181,13 @@ bool ClsWebSocket::SendFrame(const XString& text, bool finalFrame, ProgressEvent
 }
 
 bool ClsWebSocket::SendFrameSb(ClsStringBuilder& text, bool finalFrame, ProgressEvent* progress) {
-    XString copied;  // for the send may wait
-    text.toString(copied);
-    return sendText("SendFrameSb", copied, finalFrame, progress);
+    return sendText("SendFrameSb", text.copy(), finalFrame, progress);
 }
 
 bool ClsWebSocket::SendFrameBd(ClsBinData& bytes, bool finalFrame, ProgressEvent* progress) {
-    DataBuffer copied;  // as above
-    {
-        CritSecExitor lock(bytes);
-        copied.append(bytes.data().bytes());
-    }
+    const DataBuffer copied = bytes.copy();
     return send("SendFrameBd", copied.getSize(), progress, [&](Session& to, auto&&... how) {
-        return to.sendFrame(finalFrame, Session::binary, std::as_const(copied).bytes(), how...);
+        return to.sendFrame(finalFrame, Session::binary, copied.bytes(), how...);
     });
 }
 

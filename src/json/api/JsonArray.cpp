@@ -210,10 +210,9 @@ bool ClsJsonArray::Emit(XString& out) {
 }
 
 bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
-    StringBuffer text;
-    return emitToSb(text) && out.contentToExtend().appendSbUtf8(text);
+    XString text;
+    return emitToSb(text.getUtf8SbRw()) && out.append(text);
 }
 
 bool ClsJsonArray::Load(const XString& json) {
@@ -230,10 +229,9 @@ bool ClsJsonArray::Load(const XString& json) {
 }
 
 bool ClsJsonArray::LoadSb(ClsStringBuilder& json) {
-    CritSecPairExitor locks(*this, json);
     MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
     DataBuffer text;
-    text.appendStr(json.content());
+    json.read([&](const XString& content) { return text.appendStr(content); });
     return loadText(text, frame.log());
 }
 

@@ -53,10 +53,8 @@ bool ClsJsonObject::Load(const XString& json) {
 }
 
 bool ClsJsonObject::LoadBd(ClsBinData& json) {
-    CritSecPairExitor locks(*this, json);
     MethodFrame frame(*this, "LoadBd", MethodFrame::brief);
-    DataBuffer text;
-    text.appendDb(json.data());
+    DataBuffer text = json.copy();
     return frame.finish(loadJsonDb(text, frame.log()));
 }
 
@@ -67,9 +65,8 @@ bool ClsJsonObject::LoadFile(const XString& path) {
 }
 
 bool ClsJsonObject::LoadSb(ClsStringBuilder& json) {
-    CritSecPairExitor locks(*this, json);
     MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
-    return frame.finish(loadJson(json.content(), frame.log()));
+    return frame.finish(json.read([&](const XString& text) { return loadJson(text, frame.log()); }));
 }
 
 void ClsJsonObject::Clear() {
@@ -110,17 +107,16 @@ bool ClsJsonObject::Emit(XString& out) {
 }
 
 bool ClsJsonObject::EmitBd(ClsBinData& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EmitBd", MethodFrame::brief);
     StringBuffer text;
-    return frame.finish(emitToSb(text, frame.log()) && out.data().appendSb(text));
+    return frame.finish(emitToSb(text, frame.log()) &&
+                        out.change([&](DataBuffer& bytes) { return bytes.appendSb(text); }));
 }
 
 bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EmitSb", MethodFrame::brief);
-    StringBuffer text;
-    return frame.finish(emitToSb(text, frame.log()) && out.contentToExtend().appendSbUtf8(text));
+    XString text;
+    return frame.finish(emitToSb(text.getUtf8SbRw(), frame.log()) && out.append(text));
 }
 
 bool ClsJsonObject::EmitWithSubs(ClsHashtable& values, bool omitEmpty, XString& out) {

@@ -105,10 +105,9 @@ bool ClsJsonObject::StringOf(const XString& path, XString& out) {
 }
 
 bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "StringOfSb", MethodFrame::brief);
     StringBuffer text;
-    return stringOfPrefixed(path, text, frame.log()) && out.contentToExtend().appendSbUtf8(text);
+    return stringOfPrefixed(path, text, frame.log()) && out.append(XString(text));
 }
 
 int ClsJsonObject::IntOf(const XString& path) {
@@ -128,12 +127,12 @@ bool ClsJsonObject::IsNullOf(const XString& path) {
 }
 
 bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "BytesOf", MethodFrame::brief);
     StringBuffer text, name(encoding);
     name.trim();
     if (!stringOfPrefixed(path, text, frame.log())) return false;
-    return name.isEmpty() ? out.data().appendSb(text) : out.data().appendEncoded(text, name);
+    return out.change(
+        [&](DataBuffer& bytes) { return name.isEmpty() ? bytes.appendSb(text) : bytes.appendEncoded(text, name); });
 }
 
 bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& date) {
@@ -230,10 +229,10 @@ bool ClsJsonObject::updateBool(TextView path, bool value, LogBase& log) {
 }
 
 bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, ClsBinData& value) {
-    CritSecPairExitor locks(*this, value);
     MethodFrame frame(*this, "UpdateBd", MethodFrame::brief);
     StringBuffer text;
-    return value.data().encodeDB(encoding, text) && updateString(path, text, frame.log());
+    return value.read([&](const DataBuffer& bytes) { return bytes.encodeDB(encoding, text); }) &&
+           updateString(path, text, frame.log());
 }
 
 bool ClsJsonObject::UpdateBool(const XString& path, bool value) {
@@ -259,9 +258,8 @@ bool ClsJsonObject::UpdateNumber(const XString& path, const XString& number) {
 }
 
 bool ClsJsonObject::UpdateSb(const XString& path, ClsStringBuilder& value) {
-    CritSecPairExitor locks(*this, value);
     MethodFrame frame(*this, "UpdateSb", MethodFrame::brief);
-    return updateString(path, value.content(), frame.log());
+    return updateString(path, value.copy(), frame.log());
 }
 
 bool ClsJsonObject::UpdateString(const XString& path, const XString& value) {

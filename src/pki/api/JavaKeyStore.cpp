@@ -392,9 +392,10 @@ bool ClsJavaKeyStore::load(const DataBuffer& file, const XString& password, LogB
 
 bool ClsJavaKeyStore::LoadBd(const XString& password, ClsBinData& data) {
     MethodFrame frame(*this, "LoadBd");
-    CritSecExitor lock(data);
-    frame.log().LogDataLong("dataLen", int64_t(data.data().getSize()));
-    return frame.finish(load(data.data(), password, frame.log()));
+    return frame.finish(data.read([&](const DataBuffer& bytes) {
+        frame.log().LogDataLong("dataLen", int64_t(bytes.getSize()));
+        return load(bytes, password, frame.log());
+    }));
 }
 
 bool ClsJavaKeyStore::LoadBinary(const XString& password, const DataBuffer& data) {

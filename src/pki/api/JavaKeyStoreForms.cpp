@@ -136,12 +136,11 @@ bool ClsJavaKeyStore::ToJwkSet(const XString& password, ClsStringBuilder& out) {
         if (ok && emitSecretJwk(entry, password, each, log)) numOpened += append();
     ok = ok && isPasswordRight(numOpened, m_file.privateKeys.size() + m_file.secretKeys.size(), log);
     if (!ok) return frame.finish(false);
-    CritSecExitor lock(out);
-    XString& text = out.contentToExtend();
-    text.appendUtf8("{\"keys\":[");
-    text.appendUtf8(keys);
-    text.appendUtf8("]}");
-    return frame.finish(true);
+    XBurnAfterUsing text;
+    keys.prepend("{\"keys\":[");
+    keys.append("]}");
+    text.takeUtf8Sb(keys);
+    return frame.finish(out.append(text));
 }
 
 bool ClsJavaKeyStore::addJwk(ClsJsonObject& jwk, int index, const XString& password, LogBase& log) {

@@ -7,28 +7,27 @@
 
 namespace quarvel {
 
-static void copyKey(ClsBinData& from, DataBuffer& out) {
-    CritSecExitor lock(from);
-    out.appendDb(from.data());
+static void copyKey(const ClsBinData& from, DataBuffer& out) {
+    from.read([&](const DataBuffer& key) { return out.appendDb(key); });
 }
 
 bool ClsJwe::EncryptJwe(const XString& header, ClsBinData& payload, ClsBinData& keyData, XString& out) {
     SecretBytes key;
     copyKey(keyData, key);
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "EncryptJwe");
     StringBuffer token;
     out.clear();
-    return frame.finish(encryptJwe(header, payload.data().bytes(), key.bytes(), token, frame.log()) &&
-                        out.takeUtf8Sb(token));
+    return frame.finish(payload.read([&](const DataBuffer& bytes) {
+        return encryptJwe(header, bytes.bytes(), key.bytes(), token, frame.log());
+    }) && out.takeUtf8Sb(token));
 }
 
 bool ClsJwe::DecryptJwe(const XString& jwe, ClsBinData& keyData, ClsBinData& payload) {
     SecretBytes key;
     copyKey(keyData, key);
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "DecryptJwe");
-    return frame.finish(decryptJwe(jwe, key.bytes(), payload.data(), frame.log()));
+    return frame.finish(
+        payload.change([&](DataBuffer& out) { return decryptJwe(jwe, key.bytes(), out, frame.log()); }));
 }
 
 }  // namespace quarvel

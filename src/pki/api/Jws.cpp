@@ -7,39 +7,39 @@
 
 namespace quarvel {
 
-static bool create(const XString& header, ClsBinData& payload, const JoseKey& key, XString& out, LogBase& log) {
+static bool create(const XString& header, const ClsBinData& payload, const JoseKey& key, XString& out, LogBase& log) {
     StringBuffer token;
     out.clear();
-    return createJws(header, payload.data().bytes(), key, token, log) && out.takeUtf8Sb(token);
+    return createJws(header, payload.copy().bytes(), key, token, log) && out.takeUtf8Sb(token);
+}
+
+static bool verify(const XString& jws, const JoseKey& key, ClsBinData& payload, LogBase& log) {
+    return payload.change([&](DataBuffer& out) { return verifyJws(jws, key, out, log); });
 }
 
 bool ClsJws::CreateJws(const XString& header, ClsBinData& payload, const XString& secret, XString& out) {
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "CreateJws");
     return frame.finish(create(header, payload, secretKey(secret), out, frame.log()));
 }
 
 bool ClsJws::CreateJwsPk(const XString& header, ClsBinData& payload, ClsPrivateKey& privateKey, XString& out) {
     _qvPublicKey key;
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "CreateJwsPk");
     return frame.finish(privateKey.copyPrivateKeyTo(key, frame.log()) &&
                         create(header, payload, {.key = &key}, out, frame.log()));
 }
 
 bool ClsJws::VerifyJws(const XString& jws, const XString& secret, ClsBinData& payload) {
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "VerifyJws");
-    return frame.finish(verifyJws(jws, secretKey(secret), payload.data(), frame.log()));
+    return frame.finish(verify(jws, secretKey(secret), payload, frame.log()));
 }
 
 bool ClsJws::VerifyJwsPk(const XString& jws, ClsPublicKey& publicKey, ClsBinData& payload) {
     _qvPublicKey key;
-    CritSecPairExitor locks(*this, payload);
     MethodFrame frame(*this, "VerifyJwsPk");
-    payload.data().clear();
+    payload.Clear();
     return frame.finish(publicKey.copyPublicKeyTo(key, frame.log()) &&
-                        verifyJws(jws, {.key = &key}, payload.data(), frame.log()));
+                        verify(jws, {.key = &key}, payload, frame.log()));
 }
 
 }  // namespace quarvel

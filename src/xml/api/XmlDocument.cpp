@@ -48,14 +48,12 @@ bool ClsXml::loadTextOrFile(const XString& xml, bool autoTrim) {
     return isPath ? loadXmlFileUtf8(trimmed(text), autoTrim, log()) : loadXmlSb(text, autoTrim, log());
 }
 bool ClsXml::LoadSb(ClsStringBuilder& xml, bool autoTrim) {
-    CritSecPairExitor locks(*this, xml);
     MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
-    return loadXmlSb(xml.content().getUtf8Sb(), autoTrim, frame.log());
+    return xml.read([&](const XString& text) { return loadXmlSb(text.getUtf8Sb(), autoTrim, frame.log()); });
 }
 bool ClsXml::LoadBd(ClsBinData& xml, bool autoTrim) {
-    CritSecPairExitor locks(*this, xml);
     MethodFrame frame(*this, "LoadBd", MethodFrame::brief);
-    return loadXmlDb(xml.data(), autoTrim, frame.log());
+    return xml.read([&](const DataBuffer& bytes) { return loadXmlDb(bytes, autoTrim, frame.log()); });
 }
 bool ClsXml::LoadXmlFile(const XString& path) {
     MethodFrame frame(*this, "LoadXmlFile", MethodFrame::brief);
@@ -86,9 +84,9 @@ bool ClsXml::GetXml(XString& out) {
     return toString(out);
 }
 bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "GetXmlSb", MethodFrame::brief);
-    return emitXmlSb(get_EmitCompact(), out.content().getUtf8SbRw(), frame.log());
+    XString text;
+    return emitXmlSb(get_EmitCompact(), text.getUtf8SbRw(), frame.log()) && out.append(text);
 }
 
 // In the document's charset. What that can't hold is an error, and nothing is appended.
@@ -121,9 +119,8 @@ bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
     });
 }
 bool ClsXml::GetXmlBd(ClsBinData& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "GetXmlBd", MethodFrame::brief);
-    return emitBytes(out.data(), frame.log());
+    return out.change([&](DataBuffer& bytes) { return emitBytes(bytes, frame.log()); });
 }
 bool ClsXml::saveXmlUtf8(TextView path, LogBase& log) {
     DataBuffer bytes;

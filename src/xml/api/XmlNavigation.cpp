@@ -156,10 +156,10 @@ Ref<ClsXml> ClsXml::FindNextRecord(const XString& tagPath, const XString& conten
 
 // The state holds an index for each level that the walk is in, and behind them that of the child to visit next.
 bool ClsXml::NextInTraversal2(ClsStringBuilder& state) {
-    CritSecPairExitor locks(*this, state);
     MethodFrame frame(*this, "NextInTraversal2", MethodFrame::brief);
-    return onElement([&](TreeNode& start) {
-        StringBuffer& text = state.content().getUtf8SbRw();
+    XString place = state.copy();
+    const bool found = onElement([&](TreeNode& start) {
+        StringBuffer& text = place.getUtf8SbRw();
         if (text.isEmpty()) {
             if (!start.getFirstChild()) return false;
             text.setString("0|0");
@@ -191,6 +191,8 @@ bool ClsXml::NextInTraversal2(ClsStringBuilder& state) {
             node = parent;
         }
     });
+    state.replace(place);
+    return found;
 }
 
 }  // namespace quarvel

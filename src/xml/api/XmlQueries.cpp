@@ -202,9 +202,9 @@ bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
     return getChildContentUtf8(tagPath, out.getUtf8SbRw(), false);
 }
 bool ClsXml::GetChildContentSb(const XString& tagPath, ClsStringBuilder& out) {
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "GetChildContentSb", MethodFrame::brief);
-    return getChildContentUtf8(tagPath, out.contentToExtend().getUtf8SbRw(), true);
+    XString text;
+    return getChildContentUtf8(tagPath, text.getUtf8SbRw(), false) && out.append(text);
 }
 bool ClsXml::getChildContentByIndexUtf8(int index, StringBuffer& out) {
     return onElement([&](TreeNode& node) {

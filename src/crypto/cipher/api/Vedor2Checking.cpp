@@ -115,17 +115,15 @@ bool ClsVedor2::VerifyStringENC(const XString& text, const XString& signature) {
 }
 
 bool ClsVedor2::VerifySbENC(ClsStringBuilder& text, const XString& signature) {
-    XString copy;
-    text.toString(copy);
-    return verifyText("VerifySbENC", copy, signature);
+    return verifyText("VerifySbENC", text.copy(), signature);
 }
 
 bool ClsVedor2::VerifyBdENC(ClsBinData& data, const XString& signature) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "VerifyBdENC");
     DataBuffer der;
     decode(signature, der, frame.log());
-    return frame.finish(verifyDetachedSignature2({.bytes = &data.data()}, der, frame.log()));
+    return frame.finish(data.read(
+        [&](const DataBuffer& bytes) { return verifyDetachedSignature2({.bytes = &bytes}, der, frame.log()); }));
 }
 
 bool ClsVedor2::VerifyDetachedSignature(const XString& inPath, const XString& signaturePath) {
@@ -192,11 +190,11 @@ bool ClsVedor2::OpaqueVerifyStringENC(const XString& signature, XString& out) {
 }
 
 bool ClsVedor2::OpaqueVerifyBd(ClsBinData& data) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "OpaqueVerifyBd");
     DataBuffer content;
-    const bool good = verifyOpaqueSignature(data.data(), content, frame.log());
-    if (good || frame.log().hasOption("CMS_ALWAYS_EXTRACT")) data.data().takeDb(content);
+    const bool good =
+        data.read([&](const DataBuffer& bytes) { return verifyOpaqueSignature(bytes, content, frame.log()); });
+    if (good || frame.log().hasOption("CMS_ALWAYS_EXTRACT")) data.replace(content);
     return frame.finish(good);
 }
 
@@ -253,13 +251,9 @@ bool ClsVedor2::HasSignatureSigningTime(int index) {
 }
 
 bool ClsVedor2::GetSignedAttributes(int signerIndex, ClsBinData& signature, ClsStringBuilder& out) {
+    MethodFrame frame(*this, "GetSignedAttributes");
     XString json;
-    {
-        CritSecPairExitor locks(*this, signature);
-        MethodFrame frame(*this, "GetSignedAttributes");
-        if (!getSignedAttributes(signerIndex, signature.data(), json.getUtf8SbRw(), frame.log())) return false;
-    }
-    return out.Append(json);
+    return getSignedAttributes(signerIndex, signature.copy(), json.getUtf8SbRw(), frame.log()) && out.append(json);
 }
 
 }  // namespace quarvel

@@ -184,23 +184,21 @@ bool ClsVedor2::EncryptEncoded(const XString& text, XString& out) {
 }
 
 bool ClsVedor2::EncryptBd(ClsBinData& data) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "EncryptBd");
-    DataBuffer encrypted;
-    const bool done = encryptBytesNew(data.data(), encrypted, frame.log());
-    if (done) data.data().takeDb(encrypted);
-    return frame.finish(done);
+    return frame.finish(data.change([&](DataBuffer& bytes) {
+        DataBuffer encrypted;
+        const bool done = encryptBytesNew(bytes, encrypted, frame.log());
+        if (done) bytes.takeDb(encrypted);
+        return done;
+    }));
 }
 
 bool ClsVedor2::EncryptSb(ClsStringBuilder& text, ClsBinData& out) {
-    XString copy;
-    text.toString(copy);
-    CritSecPairExitor locks(*this, out);
     MethodFrame frame(*this, "EncryptSb");
     SecretBytes bytes;
     DataBuffer encrypted;
-    const bool done = toBytes(copy, bytes, frame.log()) && encryptBytesNew(bytes, encrypted, frame.log());
-    out.data().takeDb(encrypted);
+    const bool done = toBytes(text.copy(), bytes, frame.log()) && encryptBytesNew(bytes, encrypted, frame.log());
+    out.replace(encrypted);
     return frame.finish(done);
 }
 
@@ -242,27 +240,24 @@ bool ClsVedor2::DecryptEncoded(const XString& text, XString& out) {
 }
 
 bool ClsVedor2::DecryptBd(ClsBinData& data) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "DecryptBd");
-    DataBuffer decrypted;
-    const bool done = decryptBytesNew(data.data(), decrypted, frame.log());
-    if (done) data.data().takeDb(decrypted);
-    return frame.finish(done);
+    return frame.finish(data.change([&](DataBuffer& bytes) {
+        DataBuffer decrypted;
+        const bool done = decryptBytesNew(bytes, decrypted, frame.log());
+        if (done) bytes.takeDb(decrypted);
+        return done;
+    }));
 }
 
 bool ClsVedor2::DecryptSb(ClsBinData& data, ClsStringBuilder& out) {
+    MethodFrame frame(*this, "DecryptSb");
     XString text;
-    bool done;
-    {
-        CritSecPairExitor locks(*this, data);
-        MethodFrame frame(*this, "DecryptSb");
-        DataBuffer decrypted;
-        done =
-            frame.finish(decryptBytesNew(data.data(), decrypted, frame.log()) && toText(decrypted, text, frame.log()));
-        if (done) data.data().takeDb(decrypted);
-    }
-    // With no other lock held: two at most are taken, and those by their addresses.
-    return done && out.Append(text);
+    DataBuffer decrypted;
+    const bool done = data.read([&](const DataBuffer& bytes) {
+        return decryptBytesNew(bytes, decrypted, frame.log());
+    }) && toText(decrypted, text, frame.log());
+    if (done) data.replace(decrypted);
+    return frame.finish(done && out.append(text));
 }
 
 bool ClsVedor2::DecryptSecureENC(const XString& text, ClsSecureString& out) {

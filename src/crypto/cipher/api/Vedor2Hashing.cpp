@@ -93,10 +93,10 @@ bool ClsVedor2::HashStringENC(const XString& text, XString& out) {
 }
 
 bool ClsVedor2::HashBdENC(ClsBinData& data, XString& out) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "HashBdENC");
     DataBuffer digest;
-    return frame.finish(hash(data.data(), digest, frame.log()) && encode(digest, out, frame.log()));
+    return frame.finish(data.read([&](const DataBuffer& bytes) { return hash(bytes, digest, frame.log()); }) &&
+                        encode(digest, out, frame.log()));
 }
 
 bool ClsVedor2::HashFile(const XString& path, DataBuffer& out, ProgressEvent* progress) {
@@ -209,10 +209,10 @@ bool ClsVedor2::MacStringENC(const XString& text, XString& out) {
 }
 
 bool ClsVedor2::MacBdENC(ClsBinData& data, XString& out) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "MacBdENC");
     DataBuffer tag;
-    return frame.finish(mac(data.data(), tag, frame.log()) && encode(tag, out, frame.log()));
+    return frame.finish(data.read([&](const DataBuffer& bytes) { return mac(bytes, tag, frame.log()); }) &&
+                        encode(tag, out, frame.log()));
 }
 
 bool ClsVedor2::SetMacKeyBytes(const DataBuffer& key) {

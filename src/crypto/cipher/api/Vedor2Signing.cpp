@@ -83,16 +83,14 @@ bool ClsVedor2::SignStringENC(const XString& text, XString& out, ProgressEvent* 
 }
 
 bool ClsVedor2::SignSbENC(ClsStringBuilder& text, XString& out, ProgressEvent* progress) {
-    XString copy;
-    text.toString(copy);
-    return signText("SignSbENC", true, copy, out, progress);
+    return signText("SignSbENC", true, text.copy(), out, progress);
 }
 
 bool ClsVedor2::SignBdENC(ClsBinData& data, XString& out, ProgressEvent* progress) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "SignBdENC");
+    const DataBuffer bytes = data.copy();
     DataBuffer signature;
-    return frame.finish(sign(true, {.bytes = &data.data()}, signature, progress, frame.log()) &&
+    return frame.finish(sign(true, {.bytes = &bytes}, signature, progress, frame.log()) &&
                         encode(signature, out, frame.log()));
 }
 
@@ -122,11 +120,11 @@ bool ClsVedor2::OpaqueSignStringENC(const XString& text, XString& out, ProgressE
 }
 
 bool ClsVedor2::OpaqueSignBd(ClsBinData& data, ProgressEvent* progress) {
-    CritSecPairExitor locks(*this, data);
     MethodFrame frame(*this, "OpaqueSignBd");
+    const DataBuffer bytes = data.copy();
     DataBuffer signature;
-    const bool done = sign(false, {.bytes = &data.data()}, signature, progress, frame.log());
-    if (done) data.data().takeDb(signature);
+    const bool done = sign(false, {.bytes = &bytes}, signature, progress, frame.log());
+    if (done) data.replace(signature);
     return frame.finish(done);
 }
 

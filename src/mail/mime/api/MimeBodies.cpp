@@ -147,9 +147,8 @@ bool ClsMime::GetBodyBinary(DataBuffer& out) {
 }
 
 bool ClsMime::GetBodyBd(ClsBinData& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "GetBodyBd");
-    return frame.finish(out.data().appendDb(Addressed(*this, frame.log())->getBodyDb()));
+    return frame.finish(out.append(Addressed(*this, frame.log())->getBodyDb()));
 }
 
 void ClsMime::GetBodyDecoded(XString& out) {

@@ -64,9 +64,8 @@ bool ClsMime::LoadMime(const XString& text) {
 }
 
 bool ClsMime::LoadMimeSb(ClsStringBuilder& text) {
-    CritSecPairExitor lock(*this, text);
     MethodFrame frame(*this, "LoadMimeSb");
-    return frame.finish(loadText(text.content().view(), frame.log()));
+    return frame.finish(text.read([&](const XString& mime) { return loadText(mime.view(), frame.log()); }));
 }
 
 bool ClsMime::LoadMimeBytes(const DataBuffer& bytes) {
@@ -75,9 +74,8 @@ bool ClsMime::LoadMimeBytes(const DataBuffer& bytes) {
 }
 
 bool ClsMime::LoadMimeBd(ClsBinData& data) {
-    CritSecPairExitor lock(*this, data);
     MethodFrame frame(*this, "LoadMimeBd");
-    return frame.finish(loadBytes(data.data().text(), frame.log()));
+    return frame.finish(data.read([&](const DataBuffer& mime) { return loadBytes(mime.text(), frame.log()); }));
 }
 
 bool ClsMime::LoadMimeFile(const XString& path) {
@@ -139,11 +137,10 @@ void ClsMime::GetMime(XString& out) {
 }
 
 bool ClsMime::GetMimeSb(ClsStringBuilder& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "GetMimeSb");
     XString text;
     getText(false, text, frame.log());
-    return frame.finish(out.contentToExtend().appendX(text));
+    return frame.finish(out.append(text));
 }
 
 bool ClsMime::GetMimeBytes(DataBuffer& out) {
@@ -153,10 +150,10 @@ bool ClsMime::GetMimeBytes(DataBuffer& out) {
 }
 
 bool ClsMime::GetMimeBd(ClsBinData& out) {
-    CritSecPairExitor lock(*this, out);
     MethodFrame frame(*this, "GetMimeBd");
-    getMimeDb(out.data(), frame.log());
-    return frame.finish(true);
+    DataBuffer mime;
+    getMimeDb(mime, frame.log());
+    return frame.finish(out.append(mime));
 }
 
 bool ClsMime::SaveMime(const XString& path) {

@@ -15,11 +15,6 @@ bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogB
     return bytes.isEmpty() || encoder.encodeBinary(bytes, out, true, log);
 }
 
-void appendTo(ClsBinData& out, const DataBuffer& bytes) {
-    CritSecExitor lock(out);
-    out.data().appendDb(bytes);
-}
-
 }  // namespace
 
 bool ClsSocket::receiveSome(Call& call, DataBuffer& out) {
@@ -34,9 +29,9 @@ bool ClsSocket::ReceiveBytes(DataBuffer& out, ProgressEvent* progress) {
 
 bool ClsSocket::ReceiveBd(ClsBinData& out, ProgressEvent* progress) {
     Call call(*this, "ReceiveBd", Call::receiving, progress);
-    DataBuffer bytes;  // so that nobody waits for the object meanwhile
+    DataBuffer bytes;
     const bool success = call.begin() && receiveSome(call, bytes);
-    appendTo(out, bytes);
+    out.append(bytes);
     return call.finish(success);
 }
 
@@ -65,7 +60,7 @@ bool ClsSocket::ReceiveBdN(uint32_t count, ClsBinData& out, ProgressEvent* progr
     Call call(*this, "ReceiveBdN", Call::receiving, progress, count);
     DataBuffer bytes;
     const bool success = call.begin() && call.receiveN(count, bytes);
-    appendTo(out, bytes);
+    out.append(bytes);
     return call.finish(success);
 }
 
@@ -137,7 +132,7 @@ bool ClsSocket::ReceiveUntilByteBd(int byte, ClsBinData& out, ProgressEvent* pro
     Call call(*this, "ReceiveUntilByteBd", Call::receiving, progress);
     DataBuffer bytes;
     const bool success = call.begin() && call.receiveUntilByte(byte, bytes);
-    appendTo(out, bytes);
+    out.append(bytes);
     return call.finish(success);
 }
 

@@ -102,10 +102,9 @@ bool ClsSocket::ReceiveString(XString& out, ProgressEvent* progress) {
 
 bool ClsSocket::ReceiveSb(ClsStringBuilder& out, ProgressEvent* progress) {
     Call call(*this, "ReceiveSb", Call::receiving, progress);
-    XString text;  // so that nobody waits for the object meanwhile
+    XString text;
     if (!receiveText(call, text)) return call.finishAndRelease(false);
-    CritSecExitor lock(out);
-    return call.finish(out.contentToExtend().appendX(text));
+    return call.finish(out.append(text));
 }
 
 bool ClsSocket::ReceiveStringMaxN(int maxBytes, XString& out, ProgressEvent* progress) {

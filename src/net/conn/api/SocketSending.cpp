@@ -12,11 +12,8 @@ bool ClsSocket::SendBytes(const DataBuffer& bytes, ProgressEvent* progress) {
 }
 
 bool ClsSocket::SendBd(ClsBinData& data, uint32_t offset, uint32_t count, ProgressEvent* progress) {
-    DataBuffer bytes;  // a copy, for the send may wait
-    {
-        CritSecExitor lock(data);
-        bytes.appendRange(data.data(), offset, count ? count : SIZE_MAX);
-    }
+    DataBuffer bytes;
+    data.read([&](const DataBuffer& all) { return bytes.appendRange(all, offset, count ? count : SIZE_MAX); });
     Call call(*this, "SendBd", Call::sending, progress, int64_t(bytes.getSize()));
     if (bytes.isEmpty()) call.log().LogError("Nothing to send.");
     return call.finishAndRelease(call.begin() && call.send(bytes.bytes(), "SendBytes"));
@@ -60,10 +57,8 @@ bool ClsSocket::SendString(const XString& text, ProgressEvent* progress) {
 }
 
 bool ClsSocket::SendSb(ClsStringBuilder& text, ProgressEvent* progress) {
-    XString copied;  // for the send may wait
-    text.toString(copied);
     Call call(*this, "SendSb", Call::sending, progress);
-    return call.finishAndRelease(sendText(call, copied));
+    return call.finishAndRelease(sendText(call, text.copy()));
 }
 
 bool ClsSocket::sendNumber(const char* method, uint32_t value, uint32_t size, bool bigEndian, ProgressEvent* progress) {
