@@ -24,6 +24,7 @@ public:
     double Half(double value) { return value / 2; }
     Ref<ClsProbe> Other(bool succeed) { return succeed ? makeRef<ClsProbe>() : nullptr; }
     bool IsNone(ClsProbe* other) { return !other; }
+    bool IsWiped(const XBurnAfterUsing& secret) { return secret.isSecure(); }
     bool TakeMemory(int64_t bytes);
     void Nothing() {}
 

@@ -79,11 +79,9 @@ bool ClsSecureString::Access(XString& out) {
     return getSecureString(out, frame.log());
 }
 
-bool ClsSecureString::Append(const XString& text) {
+bool ClsSecureString::Append(const XBurnAfterUsing& text) {
     MethodFrame frame(*this, "Append", MethodFrame::brief);
-    bool appended = text.isEmpty() || appendStr(text, frame.log());
-    const_cast<XString&>(text).secureClear();  // a copy that was made for this call
-    return appended;
+    return text.isEmpty() || appendStr(text, frame.log());
 }
 
 bool ClsSecureString::AppendSb(ClsStringBuilder& text) {

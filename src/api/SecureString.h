@@ -23,7 +23,7 @@ public:
     void put_ReadOnly(bool readOnly) { m_readOnly = readOnly; }
 
     bool Access(XString& out);
-    bool Append(const XString& text);
+    bool Append(const XBurnAfterUsing& text);
     bool AppendSb(ClsStringBuilder& text);
     bool AppendSecure(ClsSecureString& text);
     bool HashVal(const XString& encoding, XString& out);

@@ -15,6 +15,7 @@ static constexpr Member members[] = {
     method<&ClsProbe::EchoText>("EchoText", withAsync),
     method<&ClsProbe::Half>("Half"),
     method<&ClsProbe::IsNone>("IsNone"),
+    method<&ClsProbe::IsWiped>("IsWiped"),
     method<&ClsProbe::Nothing>("Nothing"),
     method<&ClsProbe::Other>("Other", withAsync),
     method<&ClsProbe::TakeMemory>("TakeMemory"),

@@ -33,6 +33,11 @@ struct Input<double> : PlainInput<Kind::number, double, double> {};
 template <>
 struct Input<const XString&> : PlainInput<Kind::text, XString, const XString&> {};
 template <>
+struct Input<const XBurnAfterUsing&> {
+    static constexpr Param param{Kind::text, false, nullptr, true};
+    static const XBurnAfterUsing& get(const Arguments& arguments, size_t i) { return arguments.at<XBurnAfterUsing>(i); }
+};
+template <>
 struct Input<const DataBuffer&> : PlainInput<Kind::bytes, DataBuffer, const DataBuffer&> {};
 
 template <class C>

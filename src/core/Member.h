@@ -23,6 +23,7 @@ struct Param {
     Kind kind = Kind::none;
     bool optional = false;  // an object that may be none
     const void* cls = nullptr;
+    bool secret = false;  // a text that leaves no trace in memory
 };
 
 // A date on its way, in seconds since 1970 UTC.
@@ -34,7 +35,8 @@ struct DateValue {
 // can be made again with the same ones.
 class Arguments {
 public:
-    using Value = std::variant<std::monostate, bool, int64_t, double, XString, DataBuffer, DateValue, Ref<ClsBase>>;
+    using Value = std::variant<std::monostate, bool, int64_t, double, XString, XBurnAfterUsing, DataBuffer, DateValue,
+                               Ref<ClsBase>>;
 
     void reserve(size_t count) { m_values.reserve(count); }
     template <class T>

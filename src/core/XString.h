@@ -184,6 +184,8 @@ private:
 class XBurnAfterUsing : public XString {
 public:
     XBurnAfterUsing() { setSecure(true); }
+    XBurnAfterUsing(const XString& text) : XBurnAfterUsing() { appendX(text); }
+    XBurnAfterUsing(const char* utf8) : XBurnAfterUsing() { appendUtf8(utf8); }
 };
 
 }  // namespace quarvel

@@ -15,13 +15,15 @@ namespace {
 
 constexpr size_t longText = 1 << 18, longestToReuse = 1 << 23;
 
-bool readText(Environment& environment, Local<Value> value, Arguments& arguments) {
+bool readText(Environment& environment, bool secret, Local<Value> value, Arguments& arguments) {
     Isolate* isolate = environment.isolate();
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
+    text.setSecure(secret);
     auto size = size_t(string->Length());
-    if (size >= longText && size <= environment.spareText.capacity()) text.store().swap(environment.spareText);
+    if (!secret && size >= longText && size <= environment.spareText.capacity())
+        text.store().swap(environment.spareText);
     bool plain = string->IsOneByte();
     if (plain) {
         // Piece by piece, so that each is looked at while the cache has it.
@@ -39,7 +41,7 @@ bool readText(Environment& environment, Local<Value> value, Arguments& arguments
         string->WriteUtf8(isolate, to, int(size), nullptr, String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
     }
     text.store().setSize(size);
-    arguments.add(XString()).takeUtf8Sb(text);
+    secret ? arguments.add(XBurnAfterUsing()).takeUtf8Sb(text) : arguments.add(XString()).takeUtf8Sb(text);
     return true;
 }
 
@@ -189,7 +191,7 @@ bool readArgument(Environment& environment, const Param& param, Local<Value> val
             return true;
         }
         case Kind::text:
-            return readText(environment, value, arguments);
+            return readText(environment, param.secret, value, arguments);
         case Kind::bytes:
             return readBytes(isolate, value, arguments, holder);
         case Kind::date:

@@ -21,6 +21,7 @@ test('arguments and results keep their values', () => {
   const probe = new Probe();
   for (const text of ['', 'héé\0x', '中😀', 'x'.repeat(100000)]) assert.equal(probe.EchoText(text, true), text);
   assert.equal(probe.EchoText(null, true), 'null');
+  assert.ok(probe.IsWiped('secret'));
   assert.equal(probe.EchoText('x', false), null);
   assert.equal(probe.LastMethodSuccess, false);
   assert.deepEqual(probe.EchoBytes(new Uint8Array([1, 2]), false), Buffer.from([1, 2]));

@@ -156,7 +156,7 @@ bool ClsDsa::FromPublicPem(const XString& pem) {
     return frame.finish(m_key.loadPem(pem, nullptr, false, frame.log()));
 }
 
-bool ClsDsa::FromEncryptedPem(const XString& pem, const XString& password) {
+bool ClsDsa::FromEncryptedPem(const XString& pem, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "FromEncryptedPem");
     return frame.finish(m_key.loadPem(pem, password, false, frame.log()));
 }
@@ -186,7 +186,7 @@ bool ClsDsa::ToPem(XString& out) {
     return frame.finish(m_key.toPrivateKeyPem(true, pem, frame.log()) && out.takeUtf8Sb(pem));
 }
 
-bool ClsDsa::ToEncryptedPem(const XString& password, XString& out) {
+bool ClsDsa::ToEncryptedPem(const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "ToEncryptedPem");
     StringBuffer pem;
     return frame.finish(m_key.toPrivateKeyEncryptedPem(true, password, KeyEncryption(), pem, frame.log()) &&

@@ -39,13 +39,13 @@ public:
     // The first public key of the text, or else its first private one.
     bool FromPem(const XString& pem);
     bool FromPublicPem(const XString& pem);
-    bool FromEncryptedPem(const XString& pem, const XString& password);
+    bool FromEncryptedPem(const XString& pem, const XBurnAfterUsing& password);
     bool FromXml(const XString& xml);
 
     bool ToDer(DataBuffer& out);
     bool ToDerFile(const XString& path);
     bool ToPem(XString& out);
-    bool ToEncryptedPem(const XString& password, XString& out);
+    bool ToEncryptedPem(const XBurnAfterUsing& password, XString& out);
     bool ToPublicDer(DataBuffer& out);
     bool ToPublicDerFile(const XString& path);
     bool ToPublicPem(XString& out);

@@ -24,7 +24,7 @@ public:
     void get_Region(XString& out) const { get(&AwsCredentials::region, out); }
     void put_Region(const XString& region) { set(&AwsCredentials::region, region); }
     void get_SecretKey(XString& out) const { get(&AwsCredentials::secretKey, out); }
-    void put_SecretKey(const XString& key) { set(&AwsCredentials::secretKey, key); }
+    void put_SecretKey(const XBurnAfterUsing& key) { set(&AwsCredentials::secretKey, key); }
     void get_ServiceName(XString& out) const { get(&AwsCredentials::serviceName, out); }
     void put_ServiceName(const XString& name) { set(&AwsCredentials::serviceName, name); }
     int get_SignatureVersion() const { return credentials().signatureVersion; }

@@ -15,7 +15,7 @@ public:
     void get_ClientId(XString& out) const { get(&AzureAdClient::clientId, out); }
     void put_ClientId(const XString& id) { set(&AzureAdClient::clientId, id); }
     void get_ClientSecret(XString& out) const { get(&AzureAdClient::clientSecret, out); }
-    void put_ClientSecret(const XString& secret) { set(&AzureAdClient::clientSecret, secret); }
+    void put_ClientSecret(const XBurnAfterUsing& secret) { set(&AzureAdClient::clientSecret, secret); }
     int get_NumSecondsRemaining() const { return m_token.snapshot().getSecondsRemaining(); }
     void get_Resource(XString& out) const { get(&AzureAdClient::resource, out); }
     void put_Resource(const XString& uri) { set(&AzureAdClient::resource, uri); }

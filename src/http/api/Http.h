@@ -101,7 +101,7 @@ public:
     void get_OAuthConsumerKey(XString& out) const { getOAuth(&OAuth1Params::consumerKey, out); }
     void put_OAuthConsumerKey(const XString& value) { setOAuth(&OAuth1Params::consumerKey, value); }
     void get_OAuthConsumerSecret(XString& out) const { getOAuth(&OAuth1Params::consumerSecret, out); }
-    void put_OAuthConsumerSecret(const XString& value) { setOAuth(&OAuth1Params::consumerSecret, value); }
+    void put_OAuthConsumerSecret(const XBurnAfterUsing& value) { setOAuth(&OAuth1Params::consumerSecret, value); }
     void get_OAuthRealm(XString& out) const { getOAuth(&OAuth1Params::realm, out); }
     void put_OAuthRealm(const XString& value) { setOAuth(&OAuth1Params::realm, value); }
     void get_OAuthSigMethod(XString& out) const { getOAuth(&OAuth1Params::signatureMethod, out); }
@@ -109,7 +109,7 @@ public:
     void get_OAuthToken(XString& out) const { getOAuth(&OAuth1Params::token, out); }
     void put_OAuthToken(const XString& value) { setOAuth(&OAuth1Params::token, value); }
     void get_OAuthTokenSecret(XString& out) const { getOAuth(&OAuth1Params::tokenSecret, out); }
-    void put_OAuthTokenSecret(const XString& value) { setOAuth(&OAuth1Params::tokenSecret, value); }
+    void put_OAuthTokenSecret(const XBurnAfterUsing& value) { setOAuth(&OAuth1Params::tokenSecret, value); }
     void get_OAuthVerifier(XString& out) const { getOAuth(&OAuth1Params::verifier, out); }
     void put_OAuthVerifier(const XString& value) { setOAuth(&OAuth1Params::verifier, value); }
     bool SetOAuthRsaKey(ClsPrivateKey& key);
@@ -236,7 +236,7 @@ public:
     void get_AwsAccessKey(XString& out) const;
     void put_AwsAccessKey(const XString& key);
     void get_AwsSecretKey(XString& out) const;
-    void put_AwsSecretKey(const XString& key);
+    void put_AwsSecretKey(const XBurnAfterUsing& key);
     void get_AwsRegion(XString& out) const;
     void put_AwsRegion(const XString& region);
     void get_AwsEndpoint(XString& out) const;

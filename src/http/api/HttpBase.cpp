@@ -23,7 +23,7 @@ void _clsHttp::get_Password(XString& out) const {
     m_options.read([&](const HttpControl& options) { return options.getPassword(out, log); });
 }
 
-void _clsHttp::put_Password(const XString& password) {
+void _clsHttp::put_Password(const XBurnAfterUsing& password) {
     LogNull log;
     m_options.change([&](HttpControl& options) {
         options.setPassword(password, log);

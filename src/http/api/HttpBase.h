@@ -32,7 +32,7 @@ public:
     void get_LoginDomain(XString& out) const { getText(&HttpControl::loginDomain, out); }
     void put_LoginDomain(const XString& domain) { setOption(&HttpControl::loginDomain, domain); }
     void get_Password(XString& out) const;
-    void put_Password(const XString& password);
+    void put_Password(const XBurnAfterUsing& password);
     bool SetSecurePassword(ClsSecureString& password);
     void get_AuthToken(XString& out) const { getText(&HttpControl::authToken, out); }
     void put_AuthToken(const XString& token);

@@ -218,7 +218,7 @@ void ClsHttpRequest::SetFromUrl(const XString& url) {
     setFromUrlInternal(url, true);
 }
 
-bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XString& secretKey) {
+bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XBurnAfterUsing& secretKey) {
     MethodFrame frame(*this, "AddMwsSignature");
     m_request.removeParam("Signature");
     m_request.removeParam("Timestamp");

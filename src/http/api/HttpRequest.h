@@ -49,7 +49,7 @@ public:
     bool AddStringForUpload2(const XString& name, const XString& fileName, const XString& text, const XString& charset,
                              const XString& type);
     void AddHeader(const XString& name, const XString& value);
-    bool AddMwsSignature(const XString& domain, const XString& secretKey);
+    bool AddMwsSignature(const XString& domain, const XBurnAfterUsing& secretKey);
     void AddParam(const XString& name, const XString& value);
     bool AddSubHeader(int index, const XString& name, const XString& value);
     bool GenerateRequestFile(const XString& path);

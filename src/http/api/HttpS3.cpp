@@ -101,7 +101,7 @@ void ClsHttp::get_AwsSecretKey(XString& out) const {
     out.setSecure(true);
     m_s3.read([&](auto& account) { out.setFromUtf8(account.signer.secretKey); });
 }
-void ClsHttp::put_AwsSecretKey(const XString& key) {
+void ClsHttp::put_AwsSecretKey(const XBurnAfterUsing& key) {
     m_s3.change([&](auto& account) { account.signer.secretKey.setString(key); });
 }
 void ClsHttp::get_AwsRegion(XString& out) const {

@@ -24,7 +24,7 @@ public:
     void get_ConsumerKey(XString& out) const { get(&OAuth1Params::consumerKey, out); }
     void put_ConsumerKey(const XString& key) { set(&OAuth1Params::consumerKey, key); }
     void get_ConsumerSecret(XString& out) const { get(&OAuth1Params::consumerSecret, out); }
-    void put_ConsumerSecret(const XString& secret) { set(&OAuth1Params::consumerSecret, secret); }
+    void put_ConsumerSecret(const XBurnAfterUsing& secret) { set(&OAuth1Params::consumerSecret, secret); }
     void get_EncodedSignature(XString& out) const { get(&OAuth1Params::encodedSignature, out); }
     void get_GeneratedUrl(XString& out) const { get(&OAuth1Params::generatedUrl, out); }
     void get_HmacKey(XString& out) const { get(&OAuth1Params::hmacKey, out); }
@@ -47,7 +47,7 @@ public:
     void get_Token(XString& out) const { get(&OAuth1Params::token, out); }
     void put_Token(const XString& token) { set(&OAuth1Params::token, token); }
     void get_TokenSecret(XString& out) const { get(&OAuth1Params::tokenSecret, out); }
-    void put_TokenSecret(const XString& secret) { set(&OAuth1Params::tokenSecret, secret); }
+    void put_TokenSecret(const XBurnAfterUsing& secret) { set(&OAuth1Params::tokenSecret, secret); }
 
     bool AddParam(const XString& name, const XString& value);
     bool GenNonce(int numBytes);

@@ -23,7 +23,7 @@ public:
     void get_ClientId(XString& out) const { get(&OAuth2Settings::clientId, out); }
     void put_ClientId(const XString& id) { putTrimmed(&OAuth2Settings::clientId, id); }
     void get_ClientSecret(XString& out) const { get(&OAuth2Settings::clientSecret, out); }
-    void put_ClientSecret(const XString& secret) { putTrimmed(&OAuth2Settings::clientSecret, secret); }
+    void put_ClientSecret(const XBurnAfterUsing& secret) { putTrimmed(&OAuth2Settings::clientSecret, secret); }
     bool get_CodeChallenge() const { return value(&OAuth2Settings::codeChallenge); }
     void put_CodeChallenge(bool use) { putValue(&OAuth2Settings::codeChallenge, use); }
     void get_CodeChallengeMethod(XString& out) const { get(&OAuth2Settings::codeChallengeMethod, out); }

@@ -91,7 +91,7 @@ public:
     bool SetAuthAzureAD(ClsAuthAzureAD& auth);
     bool SetAuthAzureSas(ClsAuthAzureSAS& auth);
     bool SetAuthAzureStorage(ClsAuthAzureStorage& auth);
-    bool SetAuthBasic(const XString& login, const XString& password);
+    bool SetAuthBasic(const XString& login, const XBurnAfterUsing& password);
     bool SetAuthBasicSecure(ClsSecureString& login, ClsSecureString& password);
     bool SetAuthGoogle(ClsAuthGoogle& auth);
     bool SetAuthOAuth1(ClsOAuth1& auth, bool useQueryParams);

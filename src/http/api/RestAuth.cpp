@@ -115,7 +115,7 @@ bool ClsRest::SetAuthOAuth1(ClsOAuth1& auth, bool useQueryParams) {
     });
 }
 
-bool ClsRest::SetAuthBasic(const XString& login, const XString& password) {
+bool ClsRest::SetAuthBasic(const XString& login, const XBurnAfterUsing& password) {
     return setAuth("SetAuthBasic", [&](Auth& all, LogBase& log) { all.setBasic(login, password, log); });
 }
 

@@ -27,7 +27,7 @@ public:
     void get_Login(XString& out) const { get(&UploadRequest::login, out); }
     void put_Login(const XString& login) { set(&UploadRequest::login, login); }
     void get_Password(XString& out) const { get(&UploadRequest::password, out); }
-    void put_Password(const XString& password) { set(&UploadRequest::password, password); }
+    void put_Password(const XBurnAfterUsing& password) { set(&UploadRequest::password, password); }
     void get_ProxyDomain(XString& out) const { get(&UploadRequest::proxyDomain, out); }
     void put_ProxyDomain(const XString& host) { set(&UploadRequest::proxyDomain, host); }
     int get_ProxyPort() const { return get(&UploadRequest::proxyPort); }
@@ -35,7 +35,7 @@ public:
     void get_ProxyLogin(XString& out) const { get(&UploadRequest::proxyLogin, out); }
     void put_ProxyLogin(const XString& login) { set(&UploadRequest::proxyLogin, login); }
     void get_ProxyPassword(XString& out) const { get(&UploadRequest::proxyPassword, out); }
-    void put_ProxyPassword(const XString& password) { set(&UploadRequest::proxyPassword, password); }
+    void put_ProxyPassword(const XBurnAfterUsing& password) { set(&UploadRequest::proxyPassword, password); }
     bool get_Expect100Continue() const { return get(&UploadRequest::expect100Continue); }
     void put_Expect100Continue(bool expect) { set(&UploadRequest::expect100Continue, expect); }
     int get_IdleTimeoutMs() const { return int(get(&UploadRequest::idleTimeoutMs)); }

@@ -204,7 +204,7 @@ void ClsCert::get_SmartCardPin(XString& out) const {
     out.setSecure(true);
 }
 
-void ClsCert::put_SmartCardPin(const XString& pin) {
+void ClsCert::put_SmartCardPin(const XBurnAfterUsing& pin) {
     m_card.change([&](CardSettings& card) { card.pin.copyFromX(pin); });
     if (const auto certificate = getCertPtr()) certificate->setSmartCardPin(pin);
 }
@@ -249,18 +249,18 @@ bool ClsCert::loadPfx(const DataBuffer& pfx, TextView password, LogBase& log) {
     return primary ? injectCert(std::move(primary), log) : fail(log, "There is no certificate.");
 }
 
-bool ClsCert::LoadPfxData(const DataBuffer& pfx, const XString& password) {
+bool ClsCert::LoadPfxData(const DataBuffer& pfx, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxData");
     return frame.finish(loadPfx(pfx, password, frame.log()));
 }
 
-bool ClsCert::LoadPfxFile(const XString& path, const XString& password) {
+bool ClsCert::LoadPfxFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxFile");
     SecretBytes pfx;
     return frame.finish(pfx.loadFileX(path, frame.log()) && loadPfx(pfx, password, frame.log()));
 }
 
-bool ClsCert::ToPfx(const XString& password, bool includeChain, DataBuffer& out) {
+bool ClsCert::ToPfx(const XBurnAfterUsing& password, bool includeChain, DataBuffer& out) {
     MethodFrame frame(*this, "ToPfx");
     const auto pfx = ClsPfx::createNewCls();
     out.clear();

@@ -54,15 +54,15 @@ public:
     void get_SubjectKeyId(XString& out) const;
     bool get_Revoked() const { return false; }  // known only to the stores of Windows
     void get_SmartCardPin(XString& out) const;
-    void put_SmartCardPin(const XString& pin);
+    void put_SmartCardPin(const XBurnAfterUsing& pin);
     bool get_SmartCardNoDialog() const;
     void put_SmartCardNoDialog(bool noDialog);
 
     bool LoadPem(const XString& text);
     bool LoadBinary(const DataBuffer& bytes);
     // The certificate that has a private key there
-    bool LoadPfxData(const DataBuffer& pfx, const XString& password);
-    bool LoadPfxFile(const XString& path, const XString& password);
+    bool LoadPfxData(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool LoadPfxFile(const XString& path, const XBurnAfterUsing& password);
     bool ExportCertDer(DataBuffer& out);
     bool GetEncoded(XString& out);
     Ref<ClsPrivateKey> ExportPrivateKey();
@@ -72,7 +72,7 @@ public:
     bool HasKeyContainer();
     Ref<ClsCertChain> GetCertChain();
     bool UseCertVault(ClsXmlCertVault& vault);
-    bool ToPfx(const XString& password, bool includeChain, DataBuffer& out);
+    bool ToPfx(const XBurnAfterUsing& password, bool includeChain, DataBuffer& out);
     bool LoadFromSmartcard(const XString& provider);
     int CheckSmartCardPin();  // 1 right, 0 wrong, -1 unknown
 

@@ -242,12 +242,12 @@ int ClsJavaKeyStore::get_NumTrustedCerts() const {
     return int(m_file.trustedCerts.size());
 }
 
-bool ClsJavaKeyStore::AddPfx(ClsPfx& pfx, const XString& alias, const XString& password) {
+bool ClsJavaKeyStore::AddPfx(ClsPfx& pfx, const XString& alias, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPfx");
     return frame.finish(addPfx(pfx, alias, password, frame.log()));
 }
 
-bool ClsJavaKeyStore::AddPrivateKey(ClsCert& cert, const XString& alias, const XString& password) {
+bool ClsJavaKeyStore::AddPrivateKey(ClsCert& cert, const XString& alias, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPrivateKey");
     auto& log = frame.log();
     XString subject;
@@ -279,7 +279,7 @@ bool ClsJavaKeyStore::addSecretKey(TextView encodedKey, TextView encoding, TextV
 }
 
 bool ClsJavaKeyStore::AddSecretKey(const XString& encodedKey, const XString& encoding, const XString& algorithm,
-                                   const XString& alias, const XString& password) {
+                                   const XString& alias, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddSecretKey");
     return frame.finish(addSecretKey(encodedKey, encoding, algorithm, alias, password, frame.log()));
 }
@@ -289,7 +289,8 @@ bool ClsJavaKeyStore::AddTrustedCert(ClsCert& cert, const XString& alias) {
     return frame.finish(addTrustedCert(cert, alias, frame.log()));
 }
 
-bool ClsJavaKeyStore::ChangePassword(int index, const XString& oldPassword, const XString& newPassword) {
+bool ClsJavaKeyStore::ChangePassword(int index, const XBurnAfterUsing& oldPassword,
+                                     const XBurnAfterUsing& newPassword) {
     MethodFrame frame(*this, "ChangePassword");
     auto& log = frame.log();
     const auto isBlank = [](const XString& text) {
@@ -309,7 +310,8 @@ Ref<ClsCertChain> ClsJavaKeyStore::FindCertChain(const XString& alias, bool case
     return chain;
 }
 
-Ref<ClsPrivateKey> ClsJavaKeyStore::FindPrivateKey(const XString& password, const XString& alias, bool caseSensitive) {
+Ref<ClsPrivateKey> ClsJavaKeyStore::FindPrivateKey(const XBurnAfterUsing& password, const XString& alias,
+                                                   bool caseSensitive) {
     MethodFrame frame(*this, "FindPrivateKey");
     const int index = findAlias(m_file.privateKeys, alias, caseSensitive);
     auto key = index < 0 ? nullptr : getClsPrivateKey(password, index, frame.log());
@@ -332,7 +334,7 @@ Ref<ClsCertChain> ClsJavaKeyStore::GetCertChain(int index) {
     return chain;
 }
 
-Ref<ClsPrivateKey> ClsJavaKeyStore::GetPrivateKey(const XString& password, int index) {
+Ref<ClsPrivateKey> ClsJavaKeyStore::GetPrivateKey(const XBurnAfterUsing& password, int index) {
     MethodFrame frame(*this, "GetPrivateKey");
     auto key = getClsPrivateKey(password, index, frame.log());
     frame.finish(bool(key));
@@ -369,7 +371,7 @@ bool ClsJavaKeyStore::GetSecretKeyAlias(int index, XString& out) {
     return frame.finish(aliasAt(m_file.secretKeys, index, out));
 }
 
-bool ClsJavaKeyStore::GetSecretKey(const XString& password, int index, const XString& encoding, XString& out) {
+bool ClsJavaKeyStore::GetSecretKey(const XBurnAfterUsing& password, int index, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "GetSecretKey");
     auto& log = frame.log();
     log.LogDataLong("index", index);
@@ -390,7 +392,7 @@ bool ClsJavaKeyStore::load(const DataBuffer& file, const XString& password, LogB
     return m_file.loadJksBinary(file, password, check, log);
 }
 
-bool ClsJavaKeyStore::LoadBd(const XString& password, ClsBinData& data) {
+bool ClsJavaKeyStore::LoadBd(const XBurnAfterUsing& password, ClsBinData& data) {
     MethodFrame frame(*this, "LoadBd");
     return frame.finish(data.read([&](const DataBuffer& bytes) {
         frame.log().LogDataLong("dataLen", int64_t(bytes.getSize()));
@@ -398,13 +400,13 @@ bool ClsJavaKeyStore::LoadBd(const XString& password, ClsBinData& data) {
     }));
 }
 
-bool ClsJavaKeyStore::LoadBinary(const XString& password, const DataBuffer& data) {
+bool ClsJavaKeyStore::LoadBinary(const XBurnAfterUsing& password, const DataBuffer& data) {
     MethodFrame frame(*this, "LoadBinary");
     frame.log().LogDataLong("dataLen", int64_t(data.getSize()));
     return frame.finish(load(data, password, frame.log()));
 }
 
-bool ClsJavaKeyStore::LoadEncoded(const XString& password, const XString& text, const XString& encoding) {
+bool ClsJavaKeyStore::LoadEncoded(const XBurnAfterUsing& password, const XString& text, const XString& encoding) {
     MethodFrame frame(*this, "LoadEncoded");
     frame.log().LogDataLong("encodedStrLen", int64_t(text.getSizeUtf8()));
     frame.log().LogDataX("encoding", encoding);
@@ -413,19 +415,19 @@ bool ClsJavaKeyStore::LoadEncoded(const XString& password, const XString& text, 
     return frame.finish(load(file, password, frame.log()));
 }
 
-bool ClsJavaKeyStore::LoadFile(const XString& password, const XString& path) {
+bool ClsJavaKeyStore::LoadFile(const XBurnAfterUsing& password, const XString& path) {
     MethodFrame frame(*this, "LoadFile");
     frame.log().LogDataX("path", path);
     DataBuffer file;
     return frame.finish(file.loadFileX(path, frame.log()) && load(file, password, frame.log()));
 }
 
-bool ClsJavaKeyStore::ToBinary(const XString& password, DataBuffer& out) {
+bool ClsJavaKeyStore::ToBinary(const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "ToBinary");
     return frame.finish(m_file.jksToDb(password, out, frame.log()));
 }
 
-bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& encoding, XString& out) {
+bool ClsJavaKeyStore::ToEncodedString(const XBurnAfterUsing& password, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "ToEncodedString");
     frame.log().LogDataX("encoding", encoding);
     DataBuffer file;
@@ -433,7 +435,7 @@ bool ClsJavaKeyStore::ToEncodedString(const XString& password, const XString& en
     return frame.finish(m_file.jksToDb(password, file, frame.log()) && file.encodeDB(encoding, out.getUtf8SbRw()));
 }
 
-bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
+bool ClsJavaKeyStore::ToFile(const XBurnAfterUsing& password, const XString& path) {
     MethodFrame frame(*this, "ToFile");
     frame.log().LogDataX("outPath", path);
     DataBuffer file;

@@ -42,35 +42,35 @@ public:
     bool get_VerifyKeyedDigest() const { return m_verifyKeyedDigest; }
     void put_VerifyKeyedDigest(bool verify) { m_verifyKeyedDigest = verify; }
 
-    bool AddPfx(ClsPfx& pfx, const XString& alias, const XString& password);
-    bool AddPrivateKey(ClsCert& cert, const XString& alias, const XString& password);
+    bool AddPfx(ClsPfx& pfx, const XString& alias, const XBurnAfterUsing& password);
+    bool AddPrivateKey(ClsCert& cert, const XString& alias, const XBurnAfterUsing& password);
     bool AddSecretKey(const XString& encodedKey, const XString& encoding, const XString& algorithm,
-                      const XString& alias, const XString& password);
+                      const XString& alias, const XBurnAfterUsing& password);
     bool AddTrustedCert(ClsCert& cert, const XString& alias);
-    bool ChangePassword(int index, const XString& oldPassword, const XString& newPassword);
+    bool ChangePassword(int index, const XBurnAfterUsing& oldPassword, const XBurnAfterUsing& newPassword);
     Ref<ClsCertChain> FindCertChain(const XString& alias, bool caseSensitive);
-    Ref<ClsPrivateKey> FindPrivateKey(const XString& password, const XString& alias, bool caseSensitive);
+    Ref<ClsPrivateKey> FindPrivateKey(const XBurnAfterUsing& password, const XString& alias, bool caseSensitive);
     Ref<ClsCert> FindTrustedCert(const XString& alias, bool caseSensitive);
     Ref<ClsCertChain> GetCertChain(int index);
-    Ref<ClsPrivateKey> GetPrivateKey(const XString& password, int index);
+    Ref<ClsPrivateKey> GetPrivateKey(const XBurnAfterUsing& password, int index);
     bool GetPrivateKeyAlias(int index, XString& out);
-    bool GetSecretKey(const XString& password, int index, const XString& encoding, XString& out);
+    bool GetSecretKey(const XBurnAfterUsing& password, int index, const XString& encoding, XString& out);
     bool GetSecretKeyAlias(int index, XString& out);
     Ref<ClsCert> GetTrustedCert(int index);
     bool GetTrustedCertAlias(int index, XString& out);
-    bool LoadBd(const XString& password, ClsBinData& data);
-    bool LoadBinary(const XString& password, const DataBuffer& data);
-    bool LoadEncoded(const XString& password, const XString& text, const XString& encoding);
-    bool LoadFile(const XString& password, const XString& path);
-    bool LoadJwkSet(const XString& password, ClsJsonObject& jwkSet);
+    bool LoadBd(const XBurnAfterUsing& password, ClsBinData& data);
+    bool LoadBinary(const XBurnAfterUsing& password, const DataBuffer& data);
+    bool LoadEncoded(const XBurnAfterUsing& password, const XString& text, const XString& encoding);
+    bool LoadFile(const XBurnAfterUsing& password, const XString& path);
+    bool LoadJwkSet(const XBurnAfterUsing& password, ClsJsonObject& jwkSet);
     bool RemoveEntry(int entryType, int index);
     bool SetAlias(int entryType, int index, const XString& alias);
-    bool ToBinary(const XString& password, DataBuffer& out);
-    bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
-    bool ToFile(const XString& password, const XString& path);
-    bool ToJwkSet(const XString& password, ClsStringBuilder& out);
-    Ref<ClsPem> ToPem(const XString& password);
-    Ref<ClsPfx> ToPfx(const XString& password);
+    bool ToBinary(const XBurnAfterUsing& password, DataBuffer& out);
+    bool ToEncodedString(const XBurnAfterUsing& password, const XString& encoding, XString& out);
+    bool ToFile(const XBurnAfterUsing& password, const XString& path);
+    bool ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& out);
+    Ref<ClsPem> ToPem(const XBurnAfterUsing& password);
+    Ref<ClsPfx> ToPfx(const XBurnAfterUsing& password);
     bool UseCertVault(ClsXmlCertVault& vault);
 
 private:

@@ -32,7 +32,7 @@ static bool isPasswordRight(int numOpened, size_t numKeys, LogBase& log) {
     return numOpened > 0 || numKeys == 0 || fail(log, "The password opens none of the keys.");
 }
 
-Ref<ClsPem> ClsJavaKeyStore::ToPem(const XString& password) {
+Ref<ClsPem> ClsJavaKeyStore::ToPem(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "ToPem");
     auto& log = frame.log();
     auto pem = ClsPem::createNewCls();
@@ -64,7 +64,7 @@ static Ref<Certificate> trustedForPfx(const JksTrustedCert& entry, LogBase& log)
     return named;
 }
 
-Ref<ClsPfx> ClsJavaKeyStore::ToPfx(const XString& password) {
+Ref<ClsPfx> ClsJavaKeyStore::ToPfx(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "ToPfx");
     auto& log = frame.log();
     auto pfx = ClsPfx::createNewCls();
@@ -114,7 +114,7 @@ static bool emitSecretJwk(const JksSecretKey& entry, const XString& password, St
     return json->emitToSb(out, log);
 }
 
-bool ClsJavaKeyStore::ToJwkSet(const XString& password, ClsStringBuilder& out) {
+bool ClsJavaKeyStore::ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& out) {
     MethodFrame frame(*this, "ToJwkSet");
     auto& log = frame.log();
     log.LogDataLong("numPrivateKeys", int64_t(m_file.privateKeys.size()));
@@ -176,7 +176,7 @@ bool ClsJavaKeyStore::addJwk(ClsJsonObject& jwk, int index, const XString& passw
     return true;
 }
 
-bool ClsJavaKeyStore::LoadJwkSet(const XString& password, ClsJsonObject& jwkSet) {
+bool ClsJavaKeyStore::LoadJwkSet(const XBurnAfterUsing& password, ClsJsonObject& jwkSet) {
     MethodFrame frame(*this, "LoadJwkSet");
     auto& log = frame.log();
     LogNull quiet;

@@ -17,7 +17,7 @@ static bool verify(const XString& jws, const JoseKey& key, ClsBinData& payload, 
     return payload.change([&](DataBuffer& out) { return verifyJws(jws, key, out, log); });
 }
 
-bool ClsJws::CreateJws(const XString& header, ClsBinData& payload, const XString& secret, XString& out) {
+bool ClsJws::CreateJws(const XString& header, ClsBinData& payload, const XBurnAfterUsing& secret, XString& out) {
     MethodFrame frame(*this, "CreateJws");
     return frame.finish(create(header, payload, secretKey(secret), out, frame.log()));
 }
@@ -29,7 +29,7 @@ bool ClsJws::CreateJwsPk(const XString& header, ClsBinData& payload, ClsPrivateK
                         create(header, payload, {.key = &key}, out, frame.log()));
 }
 
-bool ClsJws::VerifyJws(const XString& jws, const XString& secret, ClsBinData& payload) {
+bool ClsJws::VerifyJws(const XString& jws, const XBurnAfterUsing& secret, ClsBinData& payload) {
     MethodFrame frame(*this, "VerifyJws");
     return frame.finish(verify(jws, secretKey(secret), payload, frame.log()));
 }

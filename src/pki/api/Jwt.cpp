@@ -23,7 +23,7 @@ static bool verify(const XString& token, const JoseKey& key, XString& out, LogBa
     return verifyJws(token, key, claims, log) && areClaimsValidNow(claims.text(), log) && out.takeUtf8Db(claims);
 }
 
-bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XString& secret, XString& out) {
+bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XBurnAfterUsing& secret, XString& out) {
     MethodFrame frame(*this, "CreateJwt");
     return frame.finish(create(header, claims, secretKey(secret), out, frame.log()));
 }
@@ -35,7 +35,7 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, ClsPrivat
                         create(header, claims, {.key = &key}, out, frame.log()));
 }
 
-bool ClsJwt::VerifyJwt(const XString& token, const XString& secret, XString& out) {
+bool ClsJwt::VerifyJwt(const XString& token, const XBurnAfterUsing& secret, XString& out) {
     MethodFrame frame(*this, "VerifyJwt");
     return frame.finish(verify(token, secretKey(secret), out, frame.log()));
 }

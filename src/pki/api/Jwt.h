@@ -11,9 +11,9 @@ class ClsPublicKey;
 // now, by its "exp" and "nbf".
 class ClsJwt final : public ClsBase {
 public:
-    bool CreateJwt(const XString& header, const XString& claims, const XString& secret, XString& out);
+    bool CreateJwt(const XString& header, const XString& claims, const XBurnAfterUsing& secret, XString& out);
     bool CreateJwtPk(const XString& header, const XString& claims, ClsPrivateKey& key, XString& out);
-    bool VerifyJwt(const XString& token, const XString& secret, XString& out);
+    bool VerifyJwt(const XString& token, const XBurnAfterUsing& secret, XString& out);
     bool VerifyJwtPk(const XString& token, ClsPublicKey& key, XString& out);
 };
 

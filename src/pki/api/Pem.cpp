@@ -122,12 +122,12 @@ int ClsPem::get_NumPrivateKeys() const {
     return int(m_keys.size());
 }
 
-bool ClsPem::LoadPem(const XString& text, const XString& password) {
+bool ClsPem::LoadPem(const XString& text, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPem");
     return frame.finish(loadPem(text, password, frame.log()));
 }
 
-bool ClsPem::LoadPemFile(const XString& path, const XString& password) {
+bool ClsPem::LoadPemFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPemFile");
     SecretBytes bytes;
     return frame.finish(bytes.loadFileX(path, frame.log()) && loadPem(bytes.text(), password, frame.log()));
@@ -143,7 +143,7 @@ Ref<ClsPrivateKey> ClsPem::GetPrivateKey(int index) {
     return getClsPrivateKey(index, frame.log());
 }
 
-Ref<ClsJavaKeyStore> ClsPem::ToJks(const XString& alias, const XString& password) {
+Ref<ClsJavaKeyStore> ClsPem::ToJks(const XString& alias, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "ToJks");
     auto keyStore = ClsJavaKeyStore::createNewCls();
     keyStore->put_RequireCompleteChain(false);

@@ -36,11 +36,11 @@ public:
     int get_NumCerts() const;
     int get_NumPrivateKeys() const;
 
-    bool LoadPem(const XString& text, const XString& password);
-    bool LoadPemFile(const XString& path, const XString& password);
+    bool LoadPem(const XString& text, const XBurnAfterUsing& password);
+    bool LoadPemFile(const XString& path, const XBurnAfterUsing& password);
     Ref<ClsCert> GetCert(int index);
     Ref<ClsPrivateKey> GetPrivateKey(int index);
-    Ref<ClsJavaKeyStore> ToJks(const XString& alias, const XString& password);
+    Ref<ClsJavaKeyStore> ToJks(const XString& alias, const XBurnAfterUsing& password);
     bool ToPem(XString& out);
     Ref<ClsPfx> ToPfx();
 

@@ -225,25 +225,25 @@ bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {
 
 // Loading
 
-bool ClsPfx::LoadPem(const XString& text, const XString& password) {
+bool ClsPfx::LoadPem(const XString& text, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPem");
     const auto pem = ClsPem::createNewCls();
     return frame.finish(pem->loadPem(text, password, frame.log()) && loadClsPem(*pem, frame.log()));
 }
 
-bool ClsPfx::LoadPfxBytes(const DataBuffer& pfx, const XString& password) {
+bool ClsPfx::LoadPfxBytes(const DataBuffer& pfx, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxBytes");
     return frame.finish(loadPfx(pfx, password, frame.log()));
 }
 
-bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password) {
+bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxEncoded");
     SecretBytes pfx;
     if (!pfx.appendEncoded(text, encoding)) return frame.finish(fail(frame.log(), "Invalid encoded data."));
     return frame.finish(loadPfx(pfx, password, frame.log()));
 }
 
-bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
+bool ClsPfx::LoadPfxFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxFile");
     frame.log().LogDataX("path", path);
     SecretBytes pfx;
@@ -252,12 +252,12 @@ bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
 
 // Writing
 
-bool ClsPfx::ToBinary(const XString& password, DataBuffer& out) {
+bool ClsPfx::ToBinary(const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "ToBinary");
     return frame.finish(pfxToDb(password, out, frame.log()));
 }
 
-bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, XString& out) {
+bool ClsPfx::ToEncodedString(const XBurnAfterUsing& password, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "ToEncodedString");
     frame.log().LogDataX("encoding", encoding);
     DataBuffer pfx;
@@ -265,14 +265,14 @@ bool ClsPfx::ToEncodedString(const XString& password, const XString& encoding, X
     return frame.finish(pfxToDb(password, pfx, frame.log()) && pfx.encodeDB(encoding, out.getUtf8SbRw()));
 }
 
-bool ClsPfx::ToFile(const XString& password, const XString& path) {
+bool ClsPfx::ToFile(const XBurnAfterUsing& password, const XString& path) {
     MethodFrame frame(*this, "ToFile");
     frame.log().LogDataX("outPath", path);
     DataBuffer pfx;
     return frame.finish(pfxToDb(password, pfx, frame.log()) && writeSecretFile(path, pfx.bytes(), frame.log()));
 }
 
-Ref<ClsJavaKeyStore> ClsPfx::ToJavaKeyStore(const XString& alias, const XString& password) {
+Ref<ClsJavaKeyStore> ClsPfx::ToJavaKeyStore(const XString& alias, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "ToJavaKeyStore");
     auto keyStore = ClsJavaKeyStore::createNewCls();
     if (!keyStore->addPfx(*this, alias, password, frame.log())) keyStore = nullptr;
@@ -333,7 +333,7 @@ bool ClsPfx::ToPem(XString& out) {
 }
 
 bool ClsPfx::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
-                     const XString& password, XString& out) {
+                     const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "ToPemEx");
     auto& log = frame.log();
     log.LogDataLong("bExtendedAttrs", extendedAttrs);

@@ -54,17 +54,17 @@ public:
     bool ImportToWindows(bool exportable, bool userProtected, bool machineKeyset, bool allowOverwriteKey,
                          bool allowExport, const XString& leafStore, const XString& intermediateStore,
                          const XString& rootStore, const XString& extraOptions);
-    bool LoadPem(const XString& pem, const XString& password);
-    bool LoadPfxBytes(const DataBuffer& pfx, const XString& password);
-    bool LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password);
-    bool LoadPfxFile(const XString& path, const XString& password);
-    bool ToBinary(const XString& password, DataBuffer& out);
-    bool ToEncodedString(const XString& password, const XString& encoding, XString& out);
-    bool ToFile(const XString& password, const XString& path);
-    Ref<ClsJavaKeyStore> ToJavaKeyStore(const XString& alias, const XString& password);
+    bool LoadPem(const XString& pem, const XBurnAfterUsing& password);
+    bool LoadPfxBytes(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool LoadPfxEncoded(const XString& text, const XString& encoding, const XBurnAfterUsing& password);
+    bool LoadPfxFile(const XString& path, const XBurnAfterUsing& password);
+    bool ToBinary(const XBurnAfterUsing& password, DataBuffer& out);
+    bool ToEncodedString(const XBurnAfterUsing& password, const XString& encoding, XString& out);
+    bool ToFile(const XBurnAfterUsing& password, const XString& path);
+    Ref<ClsJavaKeyStore> ToJavaKeyStore(const XString& alias, const XBurnAfterUsing& password);
     bool ToPem(XString& out);
     bool ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
-                 const XString& password, XString& out);
+                 const XBurnAfterUsing& password, XString& out);
     bool UseCertVault(ClsXmlCertVault& vault);
 
 private:

@@ -105,7 +105,7 @@ bool ClsPrivateKey::LoadPem(const XString& text) {
     return frame.finish(loadPrivateKeyPem(text, frame.log()));
 }
 
-bool ClsPrivateKey::LoadEncryptedPem(const XString& text, const XString& password) {
+bool ClsPrivateKey::LoadEncryptedPem(const XString& text, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadEncryptedPem");
     return frame.finish(loadWith(frame.log(), [&] { return m_key.loadAnyString(true, text, password, frame.log()); }));
 }
@@ -115,7 +115,7 @@ bool ClsPrivateKey::LoadAnyDer(const DataBuffer& der) {
     return frame.finish(loadAnyDer(der, frame.log()));
 }
 
-bool ClsPrivateKey::LoadPkcs8Encrypted(const DataBuffer& der, const XString& password) {
+bool ClsPrivateKey::LoadPkcs8Encrypted(const DataBuffer& der, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPkcs8Encrypted");
     return frame.finish(loadPkcs8Encrypted(der, password, frame.log()));
 }
@@ -131,7 +131,7 @@ bool ClsPrivateKey::GetPem(XString& out) {
         writeText(out, [&](StringBuffer& text) { return m_key.toPrivateKeyPem(false, text, frame.log()); }));
 }
 
-bool ClsPrivateKey::GetEncryptedPem(const XString& password, XString& out) {
+bool ClsPrivateKey::GetEncryptedPem(const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "GetEncryptedPem");
     if (password.isEmpty()) {
         frame.log().LogError("An empty password protects nothing.");

@@ -33,12 +33,12 @@ public:
     void put_EncryptAlg(const XString& name);  // an unknown name changes nothing
 
     bool LoadPem(const XString& text);
-    bool LoadEncryptedPem(const XString& text, const XString& password);
+    bool LoadEncryptedPem(const XString& text, const XBurnAfterUsing& password);
     bool LoadAnyDer(const DataBuffer& der);
-    bool LoadPkcs8Encrypted(const DataBuffer& der, const XString& password);
+    bool LoadPkcs8Encrypted(const DataBuffer& der, const XBurnAfterUsing& password);
     bool LoadJwk(const XString& jwk);
     bool GetPem(XString& out);
-    bool GetEncryptedPem(const XString& password, XString& out);
+    bool GetEncryptedPem(const XBurnAfterUsing& password, XString& out);
     bool GetPkcs8Der(DataBuffer& out);
     bool GetJwk(XString& out);
     bool GetXml(XString& out);

@@ -14,11 +14,11 @@ void ClsXmlCertVault::get_MasterPassword(XString& out) const {
     m_masterPassword.read([&](const XString& password) { out.copyFromX(password); });
 }
 
-void ClsXmlCertVault::put_MasterPassword(const XString& password) {
+void ClsXmlCertVault::put_MasterPassword(const XBurnAfterUsing& password) {
     m_masterPassword.change([&](XString& held) { held.copyFromX(password); });
 }
 
-bool ClsXmlCertVault::AddPemFile(const XString& path, const XString& password) {
+bool ClsXmlCertVault::AddPemFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPemFile");
     return frame.finish(m_vault->importPemFile(path, password, nullptr, frame.log()));
 }

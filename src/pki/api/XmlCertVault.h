@@ -16,10 +16,10 @@ public:
     CertMgr& getCertMgr() { return *m_vault; }
 
     void get_MasterPassword(XString& out) const;
-    void put_MasterPassword(const XString& password);
+    void put_MasterPassword(const XBurnAfterUsing& password);
 
     bool AddPfx(ClsPfx& pfx);
-    bool AddPemFile(const XString& path, const XString& password);
+    bool AddPemFile(const XString& path, const XBurnAfterUsing& password);
     bool LoadXmlFile(const XString& path);  // joins what is there
     bool SaveXmlFile(const XString& path);
 

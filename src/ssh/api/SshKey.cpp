@@ -31,7 +31,7 @@ void ClsSshKey::get_Password(XString& out) const {
     m_password.change(
         [&](Secret& secret) { return secret.text.isEmpty() || secret.text.getSecString(secret.key, out, log); });
 }
-void ClsSshKey::put_Password(const XString& password) {
+void ClsSshKey::put_Password(const XBurnAfterUsing& password) {
     LogNull log;
     m_password.change([&](Secret& secret) {
         secret.text.secureClear();
@@ -132,8 +132,7 @@ bool ClsSshKey::FromRfc4716PublicKey(const XString& text) {
     return loadText("FromRfc4716PublicKey", text, [&](LogBase& log) {
         XString comment;
         const bool hasComment = text.containsSubstringNoCaseUtf8("COMMENT:");
-        const bool loaded = hasComment ? m_key.loadRfc4716PublicKey(text, comment, log)
-                                       : loadAnyText(text, log);
+        const bool loaded = hasComment ? m_key.loadRfc4716PublicKey(text, comment, log) : loadAnyText(text, log);
         setComment(comment);
         return loaded;
     });

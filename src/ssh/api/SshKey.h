@@ -21,7 +21,7 @@ public:
     void get_Comment(XString& out) const { out.copyFromX(m_comment.snapshot()); }
     void put_Comment(const XString& comment) { setComment(comment); }
     void get_Password(XString& out) const;
-    void put_Password(const XString& password);
+    void put_Password(const XBurnAfterUsing& password);
     bool get_IsDsaKey() const;
     bool get_IsRsaKey() const;
     bool get_IsPrivateKey() const;

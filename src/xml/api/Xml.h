@@ -316,12 +316,12 @@ public:
     bool BEncodeContent(const XString& charset, const DataBuffer& bytes);
     bool QEncodeContent(const XString& charset, const DataBuffer& bytes);
     bool DecodeContent(DataBuffer& out);
-    bool SetBinaryContent(const DataBuffer& bytes, bool zip, bool encrypt, const XString& password);
-    bool SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XString& password);
-    bool GetBinaryContent(bool unzip, bool decrypt, const XString& password, DataBuffer& out);
-    bool SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XString& password);
-    bool EncryptContent(const XString& password);
-    bool DecryptContent(const XString& password);
+    bool SetBinaryContent(const DataBuffer& bytes, bool zip, bool encrypt, const XBurnAfterUsing& password);
+    bool SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XBurnAfterUsing& password);
+    bool GetBinaryContent(bool unzip, bool decrypt, const XBurnAfterUsing& password, DataBuffer& out);
+    bool SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XBurnAfterUsing& password);
+    bool EncryptContent(const XBurnAfterUsing& password);
+    bool DecryptContent(const XBurnAfterUsing& password);
     bool ZipContent();
     bool UnzipContent();
     bool ZipTree();

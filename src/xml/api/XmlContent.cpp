@@ -156,11 +156,11 @@ bool ClsXml::setBinaryContentDb(const DataBuffer& bytes, bool zip, bool encrypt,
     toBase64(*data, text);
     return setContentUtf8(text);
 }
-bool ClsXml::SetBinaryContent(const DataBuffer& bytes, bool zip, bool encrypt, const XString& password) {
+bool ClsXml::SetBinaryContent(const DataBuffer& bytes, bool zip, bool encrypt, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetBinaryContent", MethodFrame::brief);
     return setBinaryContentDb(bytes, zip, encrypt, password, frame.log());
 }
-bool ClsXml::SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XString& password) {
+bool ClsXml::SetBinaryContentFromFile(const XString& path, bool zip, bool encrypt, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetBinaryContentFromFile", MethodFrame::brief);
     frame.log().LogDataX("path", path);
     frame.log().LogDataBool("zipFlag", zip);
@@ -185,17 +185,17 @@ bool ClsXml::getBinaryContentDb(bool unzip, bool decrypt, TextView password, Dat
     out.takeDb(data);
     return true;
 }
-bool ClsXml::GetBinaryContent(bool unzip, bool decrypt, const XString& password, DataBuffer& out) {
+bool ClsXml::GetBinaryContent(bool unzip, bool decrypt, const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "GetBinaryContent", MethodFrame::brief);
     return getBinaryContentDb(unzip, decrypt, password, out, frame.log());
 }
-bool ClsXml::SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XString& password) {
+bool ClsXml::SaveBinaryContent(const XString& path, bool unzip, bool decrypt, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SaveBinaryContent", MethodFrame::brief);
     DataBuffer bytes;
     return getBinaryContentDb(unzip, decrypt, password, bytes, frame.log()) && bytes.saveToFileUtf8(path, frame.log());
 }
 
-bool ClsXml::EncryptContent(const XString& password) {
+bool ClsXml::EncryptContent(const XBurnAfterUsing& password) {
     return inMethod("EncryptContent", [&](TreeNode& node) {
         if (!node.hasContent()) return true;
         StringBuffer text;
@@ -207,7 +207,7 @@ bool ClsXml::EncryptContent(const XString& password) {
         return (node.setContent(text), true);
     });
 }
-bool ClsXml::DecryptContent(const XString& password) {
+bool ClsXml::DecryptContent(const XBurnAfterUsing& password) {
     return inMethod("DecryptContent", [&](TreeNode& node) {
         if (!node.hasContent()) return true;
         DataBuffer encrypted, plain;

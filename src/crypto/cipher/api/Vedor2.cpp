@@ -108,7 +108,7 @@ void ClsVedor2::get_PbesPassword(XString& out) const {
     m_settings.read([&](auto& settings) { out.copyFromX(settings.pbesPassword); });
 }
 
-void ClsVedor2::put_PbesPassword(const XString& password) {
+void ClsVedor2::put_PbesPassword(const XBurnAfterUsing& password) {
     m_settings.change([&](auto& settings) { settings.pbesPassword.copyFromX(password); });
 }
 

@@ -80,7 +80,7 @@ public:
     void get_PbesAlgorithm(XString& out) const { getText(&Settings::pbesAlgorithm, out); }
     void put_PbesAlgorithm(const XString& name) { set(&Settings::pbesAlgorithm, name); }
     void get_PbesPassword(XString& out) const;
-    void put_PbesPassword(const XString& password);
+    void put_PbesPassword(const XBurnAfterUsing& password);
     void get_Pkcs7CryptAlg(XString& out) const;
     void put_Pkcs7CryptAlg(const XString& name);
     int get_Rc2EffectiveKeyLength() const { return cipherSetting(&_qvSymSettings::rc2EffectiveKeyLength); }
@@ -128,7 +128,7 @@ public:
     bool DecryptSecureENC(const XString& text, ClsSecureString& out);
 
     // Its key, IV, salt, additional data and tag
-    void SetEncodedKey(const XString& text, const XString& encoding);
+    void SetEncodedKey(const XBurnAfterUsing& text, const XString& encoding);
     bool GetEncodedKey(const XString& encoding, XString& out);
     void SetEncodedIV(const XString& text, const XString& encoding);
     bool GetEncodedIV(const XString& encoding, XString& out);
@@ -140,9 +140,9 @@ public:
     bool GetEncodedAad(const XString& encoding, XString& out);
     bool SetEncodedAuthTag(const XString& text, const XString& encoding);
     bool GetEncodedAuthTag(const XString& encoding, XString& out);
-    bool GenerateSecretKey(const XString& password, DataBuffer& out);
-    bool GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out);
-    void SetSecretKeyViaPassword(const XString& password);
+    bool GenerateSecretKey(const XBurnAfterUsing& password, DataBuffer& out);
+    bool GenEncodedSecretKey(const XBurnAfterUsing& password, const XString& encoding, XString& out);
+    void SetSecretKeyViaPassword(const XBurnAfterUsing& password);
 
     // Files and streams, whatever their size
     bool QvEncryptFile(const XString& inPath, const XString& outPath, ProgressEvent* progress);
@@ -172,8 +172,8 @@ public:
     bool MacStringENC(const XString& text, XString& out);
     bool MacBdENC(ClsBinData& data, XString& out);
     bool SetMacKeyBytes(const DataBuffer& key);
-    bool SetMacKeyEncoded(const XString& key, const XString& encoding);
-    bool SetMacKeyString(const XString& key);
+    bool SetMacKeyEncoded(const XBurnAfterUsing& key, const XString& encoding);
+    bool SetMacKeyString(const XBurnAfterUsing& key);
 
     // Encodings, check sums, compression, files. Those without a result of their own, and CrcFile, give what they can,
     // and LastMethodSuccess tells whether that is all.
@@ -203,15 +203,15 @@ public:
     bool TrimEndingWith(const XString& text, const XString& ending, XString& out);
 
     // Keys from passwords, password hashes, one-time codes
-    bool BCryptHash(const XString& password, XString& out);
-    bool BCryptVerify(const XString& password, const XString& hash);
-    bool Pbkdf1(const XString& password, const XString& charset, const XString& hashName, const XString& salt,
+    bool BCryptHash(const XBurnAfterUsing& password, XString& out);
+    bool BCryptVerify(const XBurnAfterUsing& password, const XString& hash);
+    bool Pbkdf1(const XBurnAfterUsing& password, const XString& charset, const XString& hashName, const XString& salt,
                 int iterations, int numBits, const XString& encoding, XString& out);
-    bool Pbkdf2(const XString& password, const XString& charset, const XString& hashName, const XString& salt,
+    bool Pbkdf2(const XBurnAfterUsing& password, const XString& charset, const XString& hashName, const XString& salt,
                 int iterations, int numBits, const XString& encoding, XString& out);
-    bool Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int numDigits,
+    bool Hotp(const XBurnAfterUsing& secret, const XString& secretEncoding, const XString& counterHex, int numDigits,
               int truncationOffset, const XString& hashName, XString& out);
-    bool Totp(const XString& secret, const XString& secretEncoding, const XString& t0, const XString& time,
+    bool Totp(const XBurnAfterUsing& secret, const XString& secretEncoding, const XString& t0, const XString& time,
               int timeStep, int numDigits, int truncationOffset, const XString& hashName, XString& out);
 
     // Encryption for the holders of certificates, MySQL's, and that of keys
@@ -221,10 +221,10 @@ public:
     bool SetDecryptCert(ClsCert& cert);
     bool SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key);
     Ref<ClsCert> GetDecryptCert();
-    bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
-    bool AddPfxSourceFile(const XString& path, const XString& password);
-    bool MySqlAesEncrypt(const XString& text, const XString& password, XString& out);
-    bool MySqlAesDecrypt(const XString& hex, const XString& password, XString& out);
+    bool AddPfxSourceData(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password);
+    bool MySqlAesEncrypt(const XString& text, const XBurnAfterUsing& password, XString& out);
+    bool MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& password, XString& out);
     bool AesKeyWrap(const XString& kek, const XString& key, const XString& encoding, XString& out);
     bool AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out);
 

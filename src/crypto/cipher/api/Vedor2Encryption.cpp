@@ -270,9 +270,8 @@ bool ClsVedor2::DecryptSecureENC(const XString& text, ClsSecureString& out) {
 
 // Key, IV, salt, additional data, tag
 
-void ClsVedor2::SetEncodedKey(const XString& text, const XString& encoding) {
+void ClsVedor2::SetEncodedKey(const XBurnAfterUsing& text, const XString& encoding) {
     MethodFrame frame(*this, "SetEncodedKey", MethodFrame::brief);
-    const_cast<XString&>(text).setSecure(true);
     SecretBytes key;
     decodeNamed(text, encoding, key, frame.log());
     if (key.isEmpty()) {
@@ -374,7 +373,6 @@ bool ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogB
     const _qvCharset charset = setting(&Settings::charset);
     const int bits = get_KeyLength();
     log.LogDataLong("charsetCodePage", charset.getCodePage());
-    const_cast<XString&>(password).setSecure(true);
     md5KeyMaterialFromXString(password, charset, out);
     log.LogDataInt64("numKeyMaterialBytes", int64_t(out.getSize()));
     log.LogDataLong("desiredKeyLengthInBits", bits);
@@ -383,12 +381,12 @@ bool ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogB
     return true;
 }
 
-bool ClsVedor2::GenerateSecretKey(const XString& password, DataBuffer& out) {
+bool ClsVedor2::GenerateSecretKey(const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "GenerateSecretKey");
     return frame.finish(generateSecretKey(password, out, frame.log()));
 }
 
-bool ClsVedor2::GenEncodedSecretKey(const XString& password, const XString& encoding, XString& out) {
+bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "GenEncodedSecretKey");
     StringBuffer name(encoding);
     name.trim();
@@ -404,7 +402,7 @@ bool ClsVedor2::GenEncodedSecretKey(const XString& password, const XString& enco
     return frame.finish(generateSecretKey(password, key, frame.log()) && encodeNamed(key, encoding, out, frame.log()));
 }
 
-void ClsVedor2::SetSecretKeyViaPassword(const XString& password) {
+void ClsVedor2::SetSecretKeyViaPassword(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSecretKeyViaPassword");
     SecretBytes key;
     m_hasKeyPassword = generateSecretKey(password, key, frame.log()) &&

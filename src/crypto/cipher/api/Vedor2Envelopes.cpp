@@ -176,15 +176,13 @@ Ref<ClsCert> ClsVedor2::withStore(Ref<ClsCert> cert) const {
     return cert;
 }
 
-bool ClsVedor2::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+bool ClsVedor2::AddPfxSourceData(const DataBuffer& pfx, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPfxSourceData");
-    const_cast<XString&>(password).setSecure(true);
     return frame.finish(addPfxSourceData(pfx, password, frame.log()));
 }
 
-bool ClsVedor2::AddPfxSourceFile(const XString& path, const XString& password) {
+bool ClsVedor2::AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPfxSourceFile");
-    const_cast<XString&>(password).setSecure(true);
     return frame.finish(addPfxSourceFile(path, password, frame.log()));
 }
 
@@ -203,9 +201,8 @@ static _qvSymSettings mySqlSettings(const XString& password) {
     return settings;
 }
 
-bool ClsVedor2::MySqlAesEncrypt(const XString& text, const XString& password, XString& out) {
+bool ClsVedor2::MySqlAesEncrypt(const XString& text, const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "MySqlAesEncrypt");
-    const_cast<XString&>(password).setSecure(true);
     SecretBytes bytes;
     DataBuffer encrypted;
     _qvSymSettings settings = mySqlSettings(password);
@@ -215,9 +212,8 @@ bool ClsVedor2::MySqlAesEncrypt(const XString& text, const XString& password, XS
     return frame.finish(done);
 }
 
-bool ClsVedor2::MySqlAesDecrypt(const XString& hex, const XString& password, XString& out) {
+bool ClsVedor2::MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "MySqlAesDecrypt");
-    const_cast<XString&>(password).setSecure(true);
     DataBuffer encrypted;
     if (!hex.getUtf8Sb().decodeHexToDb(encrypted)) {
         frame.log().LogError("Hex input invalid.");

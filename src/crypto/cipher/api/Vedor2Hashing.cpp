@@ -217,21 +217,18 @@ bool ClsVedor2::MacBdENC(ClsBinData& data, XString& out) {
 
 bool ClsVedor2::SetMacKeyBytes(const DataBuffer& key) {
     MethodFrame frame(*this, "SetMacKeyBytes");
-    const_cast<DataBuffer&>(key).setSecure(true);
     m_macKey.copyFrom(key);
     return frame.finish(true);
 }
 
-bool ClsVedor2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
+bool ClsVedor2::SetMacKeyEncoded(const XBurnAfterUsing& key, const XString& encoding) {
     MethodFrame frame(*this, "SetMacKeyEncoded");
-    const_cast<XString&>(key).setSecure(true);
     m_macKey.clear();
     return frame.finish(decodeNamed(key, encoding, m_macKey, frame.log()));
 }
 
-bool ClsVedor2::SetMacKeyString(const XString& key) {
+bool ClsVedor2::SetMacKeyString(const XBurnAfterUsing& key) {
     MethodFrame frame(*this, "SetMacKeyString");
-    const_cast<XString&>(key).setSecure(true);
     m_macKey.clear();
     return frame.finish(toBytes(key, m_macKey, frame.log()));
 }

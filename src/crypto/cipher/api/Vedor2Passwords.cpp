@@ -9,9 +9,8 @@
 
 namespace quarvel {
 
-bool ClsVedor2::BCryptHash(const XString& password, XString& out) {
+bool ClsVedor2::BCryptHash(const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "BCryptHash");
-    const_cast<XString&>(password).setSecure(true);
     constexpr std::string_view newer = "$2b$";
     _qvBcrypt bcrypt;
     std::string_view text = password.view();
@@ -22,9 +21,8 @@ bool ClsVedor2::BCryptHash(const XString& password, XString& out) {
     return frame.finish(bcrypt.hashWithCost(text, get_BCryptWorkFactor(), out.getUtf8SbRw(), frame.log()));
 }
 
-bool ClsVedor2::BCryptVerify(const XString& password, const XString& hash) {
+bool ClsVedor2::BCryptVerify(const XBurnAfterUsing& password, const XString& hash) {
     MethodFrame frame(*this, "BCryptVerify");
-    const_cast<XString&>(password).setSecure(true);
     StringBuffer computed;
     computed.setSecure(true);
     const bool same = _qvBcrypt().hashWithSalt(password, hash, computed, frame.log()) &&
@@ -43,11 +41,10 @@ static bool passwordBytes(const XString& password, const XString& charset, DataB
     return password.getConvertedByName(name, out);
 }
 
-bool ClsVedor2::Pbkdf1(const XString& password, const XString& charset, const XString& hashName, const XString& salt,
-                       int iterations, int numBits, const XString& encoding, XString& out) {
+bool ClsVedor2::Pbkdf1(const XBurnAfterUsing& password, const XString& charset, const XString& hashName,
+                       const XString& salt, int iterations, int numBits, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "Pbkdf1");
     LogBase& log = frame.log();
-    const_cast<XString&>(password).setSecure(true);
     SecretBytes secret, key;
     DataBuffer saltBytes;
     if (numBits < 0) return frame.finish(fail(log, "The key length is negative."));
@@ -61,11 +58,10 @@ bool ClsVedor2::Pbkdf1(const XString& password, const XString& charset, const XS
     return frame.finish(done && encodeNamed(key, encoding, out, log));
 }
 
-bool ClsVedor2::Pbkdf2(const XString& password, const XString& charset, const XString& hashName, const XString& salt,
-                       int iterations, int numBits, const XString& encoding, XString& out) {
+bool ClsVedor2::Pbkdf2(const XBurnAfterUsing& password, const XString& charset, const XString& hashName,
+                       const XString& salt, int iterations, int numBits, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "Pbkdf2");
     LogBase& log = frame.log();
-    const_cast<XString&>(password).setSecure(true);
     log.LogDataX("charset", charset);
     log.LogDataX("hashAlg", hashName);
     log.LogDataX("salt", salt);
@@ -124,16 +120,17 @@ bool ClsVedor2::hotp(const XString& secret, const XString& secretEncoding, const
     return out.appendSbUtf8(code);
 }
 
-bool ClsVedor2::Hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int numDigits,
-                     int truncationOffset, const XString& hashName, XString& out) {
+bool ClsVedor2::Hotp(const XBurnAfterUsing& secret, const XString& secretEncoding, const XString& counterHex,
+                     int numDigits, int truncationOffset, const XString& hashName, XString& out) {
     MethodFrame frame(*this, "Hotp");
     return frame.finish(
         hotp(secret, secretEncoding, counterHex, numDigits, truncationOffset, hashName, out, frame.log()));
 }
 
 // RFC 6238
-bool ClsVedor2::Totp(const XString& secret, const XString& secretEncoding, const XString& t0, const XString& time,
-                     int timeStep, int numDigits, int truncationOffset, const XString& hashName, XString& out) {
+bool ClsVedor2::Totp(const XBurnAfterUsing& secret, const XString& secretEncoding, const XString& t0,
+                     const XString& time, int timeStep, int numDigits, int truncationOffset, const XString& hashName,
+                     XString& out) {
     MethodFrame frame(*this, "Totp");
     constexpr int64_t earliest = -99'999'999, instead = -30;
     StringBuffer given(time);

@@ -164,8 +164,8 @@ public:
     bool AddDetachedSignaturePk(ClsCert& cert, ClsPrivateKey& key);
     bool AddDetachedSignaturePk2(ClsCert& cert, ClsPrivateKey& key, bool transferHeaders);
     bool AddEncryptCert(ClsCert& cert);
-    bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
-    bool AddPfxSourceFile(const XString& path, const XString& password);
+    bool AddPfxSourceData(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password);
     void ClearEncryptCerts();
     bool ContainsEncryptedParts();
     bool ContainsSignedParts();
@@ -173,8 +173,8 @@ public:
     bool ConvertToSignedPk(ClsCert& cert, ClsPrivateKey& key);
     bool Decrypt();
     bool DecryptUsingCert(ClsCert& cert);
-    bool DecryptUsingPfxData(const DataBuffer& pfx, const XString& password);
-    bool DecryptUsingPfxFile(const XString& path, const XString& password);
+    bool DecryptUsingPfxData(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool DecryptUsingPfxFile(const XString& path, const XBurnAfterUsing& password);
     bool Devedor2(ClsCert& cert, ClsPrivateKey& key);
     bool Encrypt(ClsCert& cert);
     bool EncryptN();

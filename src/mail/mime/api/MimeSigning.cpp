@@ -252,12 +252,12 @@ bool ClsMime::AddDecryptCert(ClsCert& cert) {
     return frame.finish(bool(takeCert(cert, nullptr, frame.log())));
 }
 
-bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
+bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPfxSourceData");
     return frame.finish(addPfxSourceData(pfx, password, frame.log()));
 }
 
-bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
+bool ClsMime::AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "AddPfxSourceFile");
     return frame.finish(addPfxSourceFile(path, password, frame.log()));
 }
@@ -314,12 +314,12 @@ bool ClsMime::decryptUsingPfx(const DataBuffer& pfx, const XString& password, Lo
     return addPfxSourceData(pfx, password, log) && decryptMime(log);
 }
 
-bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
+bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "DecryptUsingPfxData");
     return frame.finish(decryptUsingPfx(pfx, password, frame.log()));
 }
 
-bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {
+bool ClsMime::DecryptUsingPfxFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "DecryptUsingPfxFile");
     frame.log().LogDataX("pfxPath", path);
     DataBuffer pfx;

@@ -186,7 +186,8 @@ public:
     bool SendSb(ClsStringBuilder& text, ProgressEvent* progress);
     bool SendString(const XString& text, ProgressEvent* progress);
     bool SendWakeOnLan(const XString& macAddress, int port, const XString& broadcastAddress);
-    bool SendWakeOnLan2(const XString& macAddress, int port, const XString& broadcastAddress, const XString& password);
+    bool SendWakeOnLan2(const XString& macAddress, int port, const XString& broadcastAddress,
+                        const XBurnAfterUsing& password);
 
 private:
     // A flag that one thread at a time holds.

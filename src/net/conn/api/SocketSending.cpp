@@ -92,7 +92,7 @@ bool ClsSocket::SendWakeOnLan(const XString& macAddress, int port, const XString
 }
 
 bool ClsSocket::SendWakeOnLan2(const XString& macAddress, int port, const XString& broadcastAddress,
-                               const XString& password) {
+                               const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SendWakeOnLan2", MethodFrame::brief);
     return sendWakeOnLan(macAddress, port, broadcastAddress, password, frame.log());
 }

@@ -118,12 +118,12 @@ bool _clsTls::SetSslClientCert(ClsCert& certificate) {
         setClientChain(buildSslClientCertChain(certificate.getCertPtr(), *getSystemCerts(), frame.log())));
 }
 
-bool _clsTls::SetSslClientCertPem(const XString& pem, const XString& password) {
+bool _clsTls::SetSslClientCertPem(const XString& pem, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSslClientCertPem");
     return frame.finish(setClientChain(buildSslClientCertChainPem(pem, password, *getSystemCerts(), frame.log())));
 }
 
-bool _clsTls::SetSslClientCertPfx(const XString& path, const XString& password) {
+bool _clsTls::SetSslClientCertPfx(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSslClientCertPfx");
     return frame.finish(setClientChain(buildSslClientCertChainPfx(path, password, *getSystemCerts(), frame.log())));
 }

@@ -23,7 +23,7 @@ public:
     void get_SocksUsername(XString& out) const { get(&Socks::username, out); }
     void put_SocksUsername(const XString& name) { set(&Socks::username, name); }
     void get_SocksPassword(XString& out) const { get(&Socks::password, out); }
-    void put_SocksPassword(const XString& password) { set(&Socks::password, password); }
+    void put_SocksPassword(const XBurnAfterUsing& password) { set(&Socks::password, password); }
     int get_SocksVersion() const { return get(&Socks::version); }
     void put_SocksVersion(int version) { set(&Socks::version, version == 4 || version == 5 ? version : 0); }
 
@@ -34,7 +34,7 @@ public:
     void get_HttpProxyHostname(XString& out) const { get(&HttpProxy::hostname, out); }
     void put_HttpProxyHostname(const XString& host);
     void get_HttpProxyPassword(XString& out) const { get(&HttpProxy::password, out); }
-    void put_HttpProxyPassword(const XString& password) { set(&HttpProxy::password, password); }
+    void put_HttpProxyPassword(const XBurnAfterUsing& password) { set(&HttpProxy::password, password); }
     int get_HttpProxyPort() const { return get(&HttpProxy::port); }
     void put_HttpProxyPort(int port) { set(&HttpProxy::port, port); }
     void get_HttpProxyUsername(XString& out) const { get(&HttpProxy::username, out); }
@@ -130,8 +130,8 @@ public:
     void SetSslCertRequirement(const XString& name, const XString& value);
     // What this side presents where a server asks for it
     bool SetSslClientCert(ClsCert& certificate);
-    bool SetSslClientCertPem(const XString& pem, const XString& password);
-    bool SetSslClientCertPfx(const XString& path, const XString& password);
+    bool SetSslClientCertPem(const XString& pem, const XBurnAfterUsing& password);
+    bool SetSslClientCertPfx(const XString& path, const XBurnAfterUsing& password);
 
     ConnectionSettings settings() const override;
     void takeFindings(const SocketParams& io) override;

@@ -93,7 +93,7 @@ void ClsNtlm::get_Password(XString& out) const {
     m_state.read([&](auto& state) { state.password.getSecString(state.passwordKey, out, log); });
 }
 
-void ClsNtlm::put_Password(const XString& password) {
+void ClsNtlm::put_Password(const XBurnAfterUsing& password) {
     LogNull log;
     m_state.change([&](auto& state) { state.password.setSecString(state.passwordKey, password, log); });
 }

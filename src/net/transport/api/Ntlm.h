@@ -35,7 +35,7 @@ public:
     int get_OemCodePage() const;
     void put_OemCodePage(int codePage);
     void get_Password(XString& out) const;
-    void put_Password(const XString& password);
+    void put_Password(const XBurnAfterUsing& password);
     void get_TargetName(XString& out) const { get(&NtlmLogin::targetName, out); }
     void put_TargetName(const XString& name) { put(&NtlmLogin::targetName, name); }
     void get_UserName(XString& out) const { get(&NtlmLogin::userName, out); }
