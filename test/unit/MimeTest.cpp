@@ -6,6 +6,7 @@
 #include "mail/mime/ExpressionToken.h"
 #include "mail/mime/HtmlLinks.h"
 #include "mail/mime/MimeMessage2.h"
+#include "mail/mime/MimeWriter.h"
 #include "mail/mime/SharedMime.h"
 
 using namespace quarvel;
@@ -56,6 +57,45 @@ const std::string twoParts =
     "--b\r\nContent-Type: text/html\r\n\r\n<p>2</p>\r\n--b--\r\nEpilogue";
 
 }  // namespace
+
+TEST(Mime, SharesBodiesWithCopiesUntilOneChanges) {
+    auto mail = load("Content-Type: text/plain\r\n\r\n" + std::string(100'000, 'x'));
+    auto copy = mail->clone();
+    EXPECT_EQ(std::as_const(*copy).getBodyDb().getData(), std::as_const(*mail).getBodyDb().getData());
+    EXPECT_LT(mail->getHeapSize(true) + copy->getHeapSize(true), 110'000u);
+    mail->getBodyDb().appendStr("y");
+    EXPECT_EQ(mail->getBodyDb().getSize(), 100'001u);
+    mail.reset();
+    EXPECT_EQ(copy->getBodyDb().text(), std::string(100'000, 'x'));
+}
+
+TEST(Mime, NamesTheCharsetOfATextFileWhateverElseChanges) {
+    auto file =
+        load("Content-Type: text/plain; charset=iso-8859-1; name=a.txt\r\nContent-Disposition: attachment\r\n\r\n\xFC");
+    file->setName("b.txt", noLog);
+    EXPECT_NE(written(*file).find("charset=iso-8859-1; name=\"b.txt\""), std::string::npos) << written(*file);
+    EXPECT_TRUE(written(*file).ends_with("\r\n\r\n\xFC"));
+}
+
+TEST(Mime, GivesAttachedMessagesNoEncoding) {
+    auto mail = load("Content-Type: message/rfc822\r\nContent-Transfer-Encoding: 8bit\r\n\r\nSubject: x\r\n\r\n\xFC");
+    const std::string before = written(*mail);
+    mail->convert8Bit(noLog);
+    EXPECT_EQ(written(*mail), before);
+}
+
+TEST(Mime, WritesIntoAnOutputUntilItFails) {
+    struct Full final : _qvOutput {
+        bool writeBytesRaw(const void*, size_t count, const _qvIoParams&, LogBase&) override {
+            return (taken += count) < 300'000;
+        }
+        size_t taken = 0;
+    } full;
+    auto mail = load("Content-Transfer-Encoding: base64\r\n\r\n");
+    mail->getBodyDb().appendStr(std::string(10'000'000, 'x'));
+    EXPECT_FALSE(MimeWriter(full, {}, nullptr, noLog).message(*mail, false));
+    EXPECT_LT(full.taken, 1'000'000u);
+}
 
 TEST(Mime, ReadsEveryKindOfLineEnd) {
     const std::string expected = "multipart/mixed(=First\r\n\r\nline, text/html=<p>2</p>)";

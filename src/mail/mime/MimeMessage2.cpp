@@ -54,6 +54,9 @@ MimeMessage2::~MimeMessage2() {
 void MimeMessage2::clear() {
     m_rawMime.clearWithDeallocate();
     m_body.clearWithDeallocate();
+    m_rawLender.reset();
+    m_bodyLender.reset();
+    m_fileCharset.clear();
     m_contentType.clear();
     m_header.clear();
     for (StringBuffer* text : {&m_disposition, &m_filename, &m_transferEncoding, &m_contentId}) text->weakClear();
@@ -70,6 +73,7 @@ void MimeMessage2::takeContentsOf(MimeMessage2& other, LogBase&) {
     clear();
     // As they are: an attachment's charset is in its header alone.
     m_charset = other.m_charset;
+    m_fileCharset = other.m_fileCharset;
     m_contentType = other.m_contentType;
     m_disposition = other.m_disposition;
     m_filename = other.m_filename;
@@ -79,6 +83,38 @@ void MimeMessage2::takeContentsOf(MimeMessage2& other, LogBase&) {
     m_body.takeDb(other.m_body);
     m_rawMime.takeDb(other.m_rawMime);
     for (Part& part : parts) addPart(std::move(part));
+}
+
+// A buffer copies what it borrowed before it changes anything.
+void MimeMessage2::copyShared(DataBuffer& from, Lender& lender, DataBuffer& to, Lender& toLender) {
+    constexpr size_t worthSharing = 1000;
+    if (from.getSize() < worthSharing) {
+        to.copyFrom(from);
+        return;
+    }
+    if (!from.isBorrowed()) {
+        lender = std::make_shared<const DataBuffer>(std::move(from));
+        from.borrowData(lender->bytes());
+    }
+    toLender = lender;
+    to.borrowData(lender->bytes());
+}
+
+MimeMessage2::Part MimeMessage2::clone() {
+    auto copy = createNewObject();
+    copy->m_charset = m_charset;
+    copy->m_fileCharset = m_fileCharset;
+    copy->m_contentType = m_contentType;
+    copy->m_disposition = m_disposition;
+    copy->m_filename = m_filename;
+    copy->m_transferEncoding = m_transferEncoding;
+    copy->m_contentId = m_contentId;
+    copy->m_useMmDescription = m_useMmDescription;
+    copy->m_header.copyFrom(m_header);
+    copyShared(m_body, m_bodyLender, copy->m_body, copy->m_bodyLender);
+    copyShared(m_rawMime, m_rawLender, copy->m_rawMime, copy->m_rawLender);
+    for (Part& part : m_parts) copy->addPart(part->clone());
+    return copy;
 }
 
 // Parts
@@ -125,8 +161,11 @@ int MimeMessage2::getHeight() const {
 }
 
 size_t MimeMessage2::getHeapSize(bool withParts) const {
-    size_t size = sizeof *this + m_header.estimateSize() + m_header.getHeapSize() + m_body.getCapacity() +
-                  m_rawMime.getCapacity();
+    auto shareOf = [](const DataBuffer& buffer, const Lender& lender) {
+        return buffer.isBorrowed() ? buffer.getSize() / size_t(std::max(1L, lender.use_count())) : buffer.getCapacity();
+    };
+    size_t size = sizeof *this + m_header.estimateSize() + m_header.getHeapSize() + shareOf(m_body, m_bodyLender) +
+                  shareOf(m_rawMime, m_rawLender);
     if (withParts)
         for (const Part& part : m_parts) size += part->getHeapSize(true);
     return size;
@@ -232,7 +271,7 @@ void MimeMessage2::rewriteContentTypeField(LogBase& log) {
     // Parameters need a type. This is the one that no type means.
     if (getContentType().isEmpty() && getCodePage() != 0) m_contentType.m_mediaType.setString("text/plain");
     StringBuffer value;
-    getContentTypeValue(m_charset, value);
+    getContentTypeValue(getCodePage() != 0 ? m_charset : m_fileCharset, value);
     m_header.replaceMimeFieldUtf8(typeField, value, log);
 }
 
@@ -280,6 +319,11 @@ void MimeMessage2::appendTextCharset(StringBuffer& out) const {
 void MimeMessage2::setCharset(const _qvCharset& charset, LogBase& log) {
     if (charset.getCodePage() == getCodePage()) return;
     m_charset = charset;
+    rewriteContentTypeField(log);
+}
+
+void MimeMessage2::setFileCharset(const _qvCharset& charset, LogBase& log) {
+    m_fileCharset = charset;
     rewriteContentTypeField(log);
 }
 
@@ -367,6 +411,20 @@ void MimeMessage2::newMultipart(TextView type, TextView reportType, LogBase& log
     m_contentType.m_reportType.toLowerCase();
     generateMimeBoundary(m_contentType.m_boundary);
     rewriteContentTypeField(log);
+}
+
+void MimeMessage2::wrapContent(TextView multipartType, LogBase& log) {
+    auto inner = createNewObject();
+    inner->takeContentsOf(*this, log);
+    MimeHeader former(inner->header());
+    inner->removeNonContentFields();
+    newMultipart(multipartType, nullptr, log);
+    for (int i = 0; i < former.getNumFields(); ++i) {
+        const MimeField& field = *former.getFieldAt(i);
+        if (!inner->header().hasField(field.name())) addHeaderField(field.name(), field.value(), log);
+    }
+    moveHeaderFieldToEnd(typeField);
+    addPart(std::move(inner));
 }
 
 void MimeMessage2::newMessageRfc822(TextView mime, LogBase& log) {

@@ -38,6 +38,8 @@ public:
     MimeMessage2(const MimeMessage2&) = delete;
     MimeMessage2& operator=(const MimeMessage2&) = delete;
     static Part createNewObject() { return std::make_unique<MimeMessage2>(); }
+    // A copy of the part and of all in it. The bytes of bodies are shared until one of them changes.
+    Part clone();
 
     uint64_t getObjectId() const { return m_id; }  // never 0, and no other part has it
     // Empties all but the charset, which the next Content-Type field sets, and the wish for a preamble.
@@ -45,6 +47,9 @@ public:
     size_t getHeapSize(bool withParts) const;
     // Takes everything from another part, which is left without parts.
     void takeContentsOf(MimeMessage2& other, LogBase& log);
+
+    // Recipients are then written as address lists, in parts that are read later too.
+    void setMailMode() { m_header.m_control.m_emailMode = true; }
 
     // Reading messages. False only for a header beyond 20 MB; otherwise it makes the best of what it gets.
     bool loadMimeText(TextView text, bool headerIsUtf8, LogBase& log) {
@@ -115,7 +120,9 @@ public:
     int getCodePage() const { return m_charset.getCodePage(); }  // 0: none
     void appendTextCharset(StringBuffer& out) const;             // of text and messages alone
     void setCharset(const _qvCharset& charset, LogBase& log);
-    bool setCharsetName(TextView name, LogBase& log);  // an unknown one changes nothing
+    const _qvCharset& fileCharset() const { return m_fileCharset; }
+    void setFileCharset(const _qvCharset& charset, LogBase& log);  // of an attachment, whose bytes stay
+    bool setCharsetName(TextView name, LogBase& log);              // an unknown one changes nothing
     void clearCharset(LogBase& log);
 
     // Content-Disposition, Content-Transfer-Encoding, Content-ID
@@ -148,7 +155,10 @@ public:
     Part extractAppleDoubleDataFork();  // the file itself of a file with its Macintosh attributes
 
     // The decoded body
-    DataBuffer& getBodyDb() { return m_body; }
+    DataBuffer& getBodyDb() {
+        if (!m_body.isBorrowed()) m_bodyLender.reset();  // it was changed
+        return m_body;
+    }
     const DataBuffer& getBodyDb() const { return m_body; }
     void getBodyCopy(DataBuffer& out) const { out.copyFrom(m_body); }
     void takeBody(DataBuffer& out);  // and leaves it empty
@@ -177,6 +187,9 @@ public:
     DataBuffer& getRawMimeDb() { return m_rawMime; }
     const DataBuffer& getRawMimeDb() const { return m_rawMime; }
     void setRawMime(std::span<const uint8_t> bytes) { (m_rawMime.clear(), m_rawMime.append(bytes)); }
+
+    // The content and its fields become the first part of a new multipart here; the other fields stay.
+    void wrapContent(TextView multipartType, LogBase& log);
 
     // Becoming another kind of message. What was there goes.
     void newMultipartMixed(LogBase& log) { newMultipart("multipart/mixed", nullptr, log); }
@@ -224,6 +237,10 @@ private:
     friend class MimeParser;
     friend class SharedMime;
 
+    // Whose bytes a buffer borrows, if any: copies of a part share them.
+    using Lender = std::shared_ptr<const DataBuffer>;
+    static void copyShared(DataBuffer& from, Lender& lender, DataBuffer& to, Lender& toLender);
+
     static uint64_t nextId();
     static Part createFromXmlNode(const TreeNode& node, bool addPreamble, int& depthLeft, LogBase& log);
     void insertPart(size_t at, Part part);
@@ -246,6 +263,7 @@ private:
     MimeMessage2* m_parent = nullptr;
     Index* m_index = nullptr;  // of the shared message that the part is in
     _qvCharset m_charset;
+    _qvCharset m_fileCharset;  // of a text that is kept in its own bytes: named, never applied
     _qvContentType m_contentType;
     MimeHeader m_header;
     DataBuffer m_rawMime;
@@ -256,6 +274,7 @@ private:
     StringBuffer m_contentId;
     std::vector<Part> m_parts;
     bool m_useMmDescription = false;
+    Lender m_bodyLender, m_rawLender;
 };
 
 }  // namespace quarvel

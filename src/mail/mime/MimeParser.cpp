@@ -216,6 +216,7 @@ private:
             return;
         if (m_partsLeft > 0) --m_partsLeft;
         auto part = MimeMessage2::createNewObject();
+        part->m_header.m_control.m_emailMode = parent.m_header.m_control.m_emailMode;
         if (!parse(*part, mime, depth + 1)) part->setBodyRaw(bytesOf(mime));
         if (isSigned && parent.getNumParts() == 0) part->setRawMime(bytesOf(mime));
         parent.addPart(std::move(part));
@@ -266,7 +267,7 @@ private:
         }
         const bool isText = isTextBody(part, body);
         // Other bytes stay as they are. The header goes on naming their charset.
-        if (!isText) part.m_charset.clear();
+        if (!isText) part.m_fileCharset = std::exchange(part.m_charset, {});
         if (m_log.isVerbose()) {
             m_log.LogDataBool("bIsAttachment", part.isAttachment());
             m_log.LogDataSb("encoding", part.m_transferEncoding);

@@ -7,6 +7,7 @@
 #include "core/Unicode.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
+#include "text/HtmlHelp.h"
 
 namespace quarvel {
 
@@ -49,13 +50,38 @@ size_t estimateSize(const MimeMessage2& part) {
 
 }  // namespace
 
-MimeWriter::Body::Body(const MimeMessage2& part, Form form, LogBase& log) {
+MimeWriter::Body::Body(const MimeMessage2& part, const Settings& settings, LogBase& log) {
     if (part.getNumParts() > 0 || part.isMultipart()) return;
+    choose(part, settings, log);
+    if (!settings.mailTexts || !part.isText() || part.isAttachment() || MimeMessage2::isWide(part.getCodePage()))
+        return;
+    const DataBuffer& written = isConverted ? converted : part.getBodyDb();
+    StringBuffer text;
+    if (written.hasBareLineEnding()) {
+        text.append(written.text());
+        text.toCRLF();
+    }
+    if (part.getContentType().equals("text/html") && isConverted) {
+        StringBuffer declared;
+        _qvHtmlHelp::getCharset(written.text(), declared);
+        if (!declared.isEmpty() && !declared.equalsNoCase(part.getCharsetName())) {
+            if (text.isEmpty()) text.append(written.text());
+            _qvHtmlHelp::removeCharsetMeta(text, log);
+            _qvHtmlHelp::addCharsetMetaTag(text, part.getCharsetName(), log);
+        }
+    }
+    if (text.isEmpty()) return;
+    converted.takeSb(text);
+    isConverted = true;
+}
+
+void MimeWriter::Body::choose(const MimeMessage2& part, const Settings& settings, LogBase& log) {
+    const bool forString = settings.forString;
     const DataBuffer& body = part.getBodyDb();
     if (part.getTransferEncoding().equalsNoCase("base64")) encoding = base64;
     if (part.getTransferEncoding().equalsNoCase("quoted-printable")) encoding = quotedPrintable;
     bool isAscii = (encoding != base64 || isWrittenInCharset(part)) && is7bit(body);
-    if (form == forString && encoding == none) {
+    if (forString && encoding == none) {
         needsBase64 = !isAscii && (!isTextual(part) || !isValidUtf8Text(body.text()));
         if (needsBase64) encoding = base64;
         // The text stays Unicode, and the header tells what it would be in bytes.
@@ -65,12 +91,12 @@ MimeWriter::Body::Body(const MimeMessage2& part, Form form, LogBase& log) {
     if (!isWrittenInCharset(part) || (isAscii && part.getCodePage() == codepage::latin1)) return;
     if (log.isVerbose()) log.LogInfo("Converting text from stored utf-8 to target code page.");
     lacksCharacters = !convertText(part, converted);
-    isConverted = !lacksCharacters && (form == forBytes || encoding != none);
+    isConverted = !lacksCharacters && (!forString || encoding != none);
 }
 
-void MimeWriter::header(const MimeMessage2& part, const Body& how, StringBuffer& out) {
+void MimeWriter::header(const MimeMessage2& part, const Body& how, bool isFirst, StringBuffer& out) {
     if (!how.lacksCharacters && !how.needsBase64) {
-        writeFields(part.header(), part.getCodePage(), out);
+        writeFields(part.header(), part.getCodePage(), isFirst, out);
         return;
     }
     MimeHeader header(part.header());
@@ -82,59 +108,104 @@ void MimeWriter::header(const MimeMessage2& part, const Body& how, StringBuffer&
         header.replaceMimeFieldUtf8("Content-Type", value, m_log);
     }
     if (how.needsBase64) header.replaceMimeFieldUtf8("Content-Transfer-Encoding", "base64", m_log);
-    writeFields(header, how.lacksCharacters ? codepage::utf8 : part.getCodePage(), out);
+    writeFields(header, how.lacksCharacters ? codepage::utf8 : part.getCodePage(), isFirst, out);
 }
 
-void MimeWriter::writeFields(const MimeHeader& header, int codePage, StringBuffer& out) {
-    header.getMimeHeader(out, nullptr, codePage, false, m_log);
-    if (m_form == forBytes || out.isValidUtf8()) return;
+void MimeWriter::writeFields(const MimeHeader& header, int codePage, bool isFirst, StringBuffer& out) {
+    const bool contentOnly = isFirst && m_settings.contentFieldsOnly;
+    if (m_settings.fieldCodePage != 0) codePage = m_settings.fieldCodePage;
+    header.getMimeHeader(out, m_settings.skippedPrefix, codePage, contentOnly, m_log);
+    if (!m_settings.forString || out.isValidUtf8()) return;
     // Some fields are never encoded, and some were never text.
     out.weakClear();
-    header.getMimeHeader(out, nullptr, codepage::utf8, false, m_log);
+    header.getMimeHeader(out, m_settings.skippedPrefix, codepage::utf8, contentOnly, m_log);
     out.ansiToUtf8();
 }
 
-void MimeWriter::part(const MimeMessage2& part, bool skipHeader, bool withPreamble) {
-    Body how(part, m_form, m_log);
+bool MimeWriter::message(const MimeMessage2& part, bool skipHeader) {
+    this->part(part, skipHeader, true);
+    return flush();
+}
+
+bool MimeWriter::header(const MimeMessage2& part) {
+    header(part, Body(part, m_settings, m_log), true, m_text);
+    return flush();
+}
+
+bool MimeWriter::body(const MimeMessage2& part) {
+    body(part, Body(part, m_settings, m_log));
+    return flush();
+}
+
+void MimeWriter::part(const MimeMessage2& part, bool skipHeader, bool isFirst) {
+    Body how(part, m_settings, m_log);
     if (!skipHeader) {
         StringBuffer fields;
-        header(part, how, fields);
+        header(part, how, isFirst, fields);
         // Among others, a part without fields begins with the empty line.
-        m_out.append2(fields, fields.isEmpty() && part.getParent() ? "\r\n" : "\r\n\r\n");
+        m_text.append2(fields, fields.isEmpty() && part.getParent() ? "\r\n" : "\r\n\r\n");
     }
-    if (withPreamble && part.getUseMmDescription() && part.getNumParts() > 0) m_out.append(preamble);
+    if (isFirst && m_settings.withPreamble && part.getUseMmDescription() && part.getNumParts() > 0)
+        m_text.append(preamble);
     body(part, how);
+}
+
+bool MimeWriter::flush() {
+    m_good = m_good && m_out.writeSb(m_text, m_io, m_log);
+    m_text.weakClear();
+    return m_good;
+}
+
+constexpr size_t pieceSize = 65'536;
+
+void MimeWriter::large(std::string_view bytes) {
+    if (bytes.size() < pieceSize) {
+        m_text.append(bytes);
+        if (m_text.getSize() >= pieceSize) flush();
+    } else if (flush()) {
+        m_good = m_out.writeString(bytes, m_io, m_log);
+    }
+}
+
+void MimeWriter::base64(std::span<const uint8_t> bytes) {
+    constexpr size_t lines = 57 * 4096;  // whole ones
+    for (; bytes.size() > lines && m_good; bytes = bytes.subspan(lines)) {
+        ContentCoding().encodeBase64(bytes.data(), lines, m_text);
+        flush();
+    }
+    ContentCoding().encodeBase64(bytes.data(), bytes.size(), m_text);
 }
 
 void MimeWriter::body(const MimeMessage2& part, const Body& how) {
     if (part.getNumParts() == 0) {
         const DataBuffer& bytes = how.isConverted ? how.converted : part.getBodyDb();
         if (how.encoding == Body::base64)
-            ContentCoding().encodeBase64(bytes.getData(), bytes.getSize(), m_out);
+            base64(bytes.bytes());
         else if (how.encoding == Body::quotedPrintable)
-            ContentCoding().encodeQuotedPrintable(bytes.getData(), bytes.getSize(), m_out);
+            ContentCoding().encodeQuotedPrintable(bytes.getData(), bytes.getSize(), m_text);
         else if (part.isMultipart())
             appendKept(bytes.text(), part);
         else
-            m_out.append(bytes.text());
+            large(bytes.text());
         return;
     }
-    for (int i = 0; i < part.getNumParts(); ++i) {
+    for (int i = 0; i < part.getNumParts() && m_good; ++i) {
         const MimeMessage2& inner = *part.getPart(i);
-        m_out.append3("--", part.getBoundary(), "\r\n");
+        m_text.append3("--", part.getBoundary(), "\r\n");
         if (i == 0 && part.getContentType().equals("multipart/signed") && !inner.getRawMimeDb().isEmpty())
             appendKept(inner.getRawMimeDb().text(), inner);
         else
             this->part(inner, false, false);
-        m_out.appendCrlf();
+        m_text.appendCrlf();
+        if (m_text.getSize() >= pieceSize) flush();
     }
-    m_out.append3("--", part.getBoundary(), "--\r\n");
+    m_text.append3("--", part.getBoundary(), "--\r\n");
 }
 
 // Bytes that are kept as they came. A string has no place for them unless they are text.
 void MimeWriter::appendKept(std::string_view bytes, const MimeMessage2& part) {
-    if (m_form == forBytes || isValidUtf8Text(bytes)) {
-        m_out.append(bytes);
+    if (!m_settings.forString || isValidUtf8Text(bytes)) {
+        large(bytes);
         return;
     }
     StringBuffer charset;
@@ -142,44 +213,62 @@ void MimeWriter::appendKept(std::string_view bytes, const MimeMessage2& part) {
     DataBuffer utf8;
     EncodingConvert().EncConvert(codePage == codepage::utf8 ? legacyCodePage() : codePage, codepage::utf8, bytes.data(),
                                  bytes.size(), utf8, m_log);
-    m_out.append(utf8.text());
+    large(utf8.text());
 }
 
 // The operations of a part that write it
 
+namespace {
+
+// An output at the end of a text.
+class IntoText final : public _qvOutput {
+public:
+    explicit IntoText(StringBuffer& text) : m_text(text) {}
+    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase&) override {
+        m_text.append(std::string_view(static_cast<const char*>(bytes), count));
+        return true;
+    }
+
+private:
+    StringBuffer& m_text;
+};
+
+}  // namespace
+
 void MimeMessage2::getMimeTextSb(StringBuffer& out, bool skipHeader, LogBase& log) const {
     LogContextExitor context(log, "getMimeTextDb");
     out.ensureExtraCapacity(estimateSize(*this));
-    MimeWriter(out, MimeWriter::forBytes, log).part(*this, skipHeader, true);
+    IntoText text(out);
+    MimeWriter(text, {}, nullptr, log).message(*this, skipHeader);
 }
 
 void MimeMessage2::getMimeTextDb(DataBuffer& out, bool skipHeader, LogBase& log) const {
-    StringBuffer text;
-    getMimeTextSb(text, skipHeader, log);
-    if (out.isEmpty())
-        out.takeSb(text);
-    else
-        out.appendStr(text);
+    LogContextExitor context(log, "getMimeTextDb");
+    out.ensureBuffer(out.getSize() + estimateSize(*this));
+    OutputDataBuffer bytes(out);
+    MimeWriter(bytes, {}, nullptr, log).message(*this, skipHeader);
 }
 
 void MimeMessage2::getMimeUnicode(StringBuffer& out, bool skipHeader, LogBase& log) const {
     out.ensureExtraCapacity(estimateSize(*this));
-    MimeWriter(out, MimeWriter::forString, log).part(*this, skipHeader, true);
+    IntoText text(out);
+    MimeWriter(text, {.forString = true}, nullptr, log).message(*this, skipHeader);
 }
 
 void MimeMessage2::getHeaderText(StringBuffer& out, LogBase& log) const {
-    StringBuffer fields;
-    MimeWriter(fields, MimeWriter::forBytes, log).header(*this);
-    out.append(fields);
+    IntoText text(out);
+    MimeWriter(text, {}, nullptr, log).header(*this);
 }
 
 void MimeMessage2::assembleBody(StringBuffer& out, LogBase& log) const {
-    MimeWriter(out, MimeWriter::forBytes, log).body(*this);
+    IntoText text(out);
+    MimeWriter(text, {.withPreamble = false}, nullptr, log).body(*this);
 }
 
 void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "getMimeBodyEncoded2", log.isVerbose());
-    MimeWriter(out, MimeWriter::forBytes, log).body(*this);
+    IntoText text(out);
+    MimeWriter(text, {}, nullptr, log).body(*this);
 }
 
 void MimeMessage2::getFileContent(DataBuffer& out) const {
@@ -207,7 +296,8 @@ bool MimeMessage2::getCharsetOf8bitText(StringBuffer& out) const {
 
 void MimeMessage2::convert8Bit(LogBase& log) {
     for (Part& part : m_parts) part->convert8Bit(log);
-    if (!m_parts.empty()) return;
+    // An attached message takes no encoding but its own (RFC 2046, 5.2.1).
+    if (!m_parts.empty() || getContentType().equals("message/rfc822")) return;
     bool isAscii = is7bit(m_body);
     bool isUnnamed =
         m_transferEncoding.isEmpty() && (!isAscii || isAttachment() || m_disposition.equalsNoCase("form-data"));

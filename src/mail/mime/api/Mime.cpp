@@ -258,20 +258,7 @@ bool ClsMime::convertToMultipart(TextView method, bool alternative) {
     LogBase& log = frame.log();
     Addressed part(*this, log, Addressed::partsToo);
     if (!fits(*part, *part, log)) return frame.finish(false);
-    auto inner = MimeMessage2::createNewObject();
-    inner->takeContentsOf(*part, log);
-    MimeHeader former(inner->header());
-    inner->removeNonContentFields();
-    if (alternative)
-        part->newMultipartAlternative(log);
-    else
-        part->newMultipartMixed(log);
-    for (int i = 0; i < former.getNumFields(); ++i) {
-        const MimeField& field = *former.getFieldAt(i);
-        if (!inner->header().hasField(field.name())) part->addHeaderField(field.name(), field.value(), log);
-    }
-    part->moveHeaderFieldToEnd("Content-Type");
-    part->addPart(std::move(inner));
+    part->wrapContent(alternative ? "multipart/alternative" : "multipart/mixed", log);
     return frame.finish(true);
 }
 

@@ -16,6 +16,7 @@ class ClsPrivateKey;
 class ClsStringArray;
 class ClsStringBuilder;
 class ClsXmlCertVault;
+class MimeSealing;
 
 // A message in parts (MIME), or one part of it. Objects that GetPart gives are on the same message: what one changes,
 // the others see. A part that was removed is no error: its object then has a new, empty message to itself.
@@ -229,8 +230,7 @@ private:
     bool loadXmlText(TextView xml, LogBase& log);
 
     Ref<Certificate> takeCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log);
-    bool sign(const DataBuffer& content, const Ref<Certificate>& certificate, bool detached, DataBuffer& out,
-              LogBase& log);
+    MimeSealing sealing() const;
     bool addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey* key, bool transferHeaders);
     bool convertToSigned(TextView method, ClsCert& cert, ClsPrivateKey* key);
     bool encryptFor(const std::vector<Ref<Certificate>>& recipients, LogBase& log);

@@ -1,70 +1,15 @@
 // S/MIME: signing, encrypting, and the way back.
 
 #include "core/MethodFrame.h"
-#include "crypto/random/Random.h"
 #include "io/SysTime.h"
+#include "mail/mime/MimeSealing.h"
 #include "mail/mime/api/AddressedPart.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/XmlCertVault.h"
-#include "pki/cms/CmsSigning.h"
-#include "pki/cms/Enveloping.h"
 
 namespace quarvel {
-
-namespace {
-
-// Fields that say what a part is, and stay with it.
-bool isContentField(const MimeField& field) {
-    return field.nameEquals("Content-Type") || field.nameEquals("Content-Disposition") ||
-           field.nameEquals("Content-Transfer-Encoding");
-}
-
-// Whoever checks a signature sees text with CR LF at its line ends, and may not see other bytes as they are.
-void makeCanonical(MimeMessage2& part, LogBase& log) {
-    for (int i = 0; i < part.getNumParts(); ++i) makeCanonical(*part.getPart(i), log);
-    const StringBuffer& encoding = part.getTransferEncoding();
-    if (part.getNumParts() > 0 || encoding.equalsNoCase("base64") || encoding.equalsNoCase("quoted-printable")) return;
-    if (!part.getBodyDb().hasBareLineEnding()) return;
-    if (part.isInCharset() || part.getContentType().beginsWith("message/")) {
-        StringBuffer text;
-        text.takeDataBuffer(part.getBodyDb());
-        text.toCRLF();
-        part.getBodyDb().takeSb(text);
-    } else {
-        part.setTransferEncoding("base64", log);
-    }
-}
-
-// ----=_NextPart_3f0_a12c_4be1b6d4.8f2a91c7
-void makeSigningBoundary(StringBuffer& out) {
-    StringBuffer uuid;
-    generateUuid(uuid);
-    std::string_view digits = uuid.view();
-    out.setString("----=_NextPart_");
-    out.append3(digits.substr(0, 3), "_", digits.substr(3, 4));
-    out.append3("_", digits.substr(9, 4), digits.substr(14, 4));
-    out.append2(".", digits.substr(24, 8));
-}
-
-// The part becomes a file with a CMS message. What is kept of a signed message around it no longer holds.
-void becomePkcs7(MimeMessage2& part, DataBuffer& der, const char* smimeType, bool xPkcs7, LogBase& log) {
-    part.removeAllParts();
-    part.setDisposition("attachment", "smime.p7m", log);
-    part.setTransferEncoding("base64", log);
-    part.clearCharset(log);
-    MimeMessage2::TypeFields fields;
-    fields.type = xPkcs7 ? "application/x-pkcs7-mime" : "application/pkcs7-mime";
-    fields.name = "smime.p7m";
-    fields.smimeType = smimeType;
-    fields.protocol = fields.micalg = fields.typeParam = "";
-    part.setContentTypeFields(fields, log);
-    part.getBodyDb().takeDb(der);
-    for (MimeMessage2* outer = &part; outer; outer = outer->getParent()) outer->getRawMimeDb().clear();
-}
-
-}  // namespace
 
 // Signing
 
@@ -81,18 +26,19 @@ Ref<Certificate> ClsMime::takeCert(ClsCert& cert, ClsPrivateKey* key, LogBase& l
     return certificate;
 }
 
-bool ClsMime::sign(const DataBuffer& content, const Ref<Certificate>& certificate, bool detached, DataBuffer& out,
-                   LogBase& log) {
+MimeSealing ClsMime::sealing() const {
     const Settings settings = m_settings.snapshot();
-    CmsSigning signing;
-    signing.detached = detached;
-    signing.pss = settings.pss;
-    signing.hashId = settings.signingHashId;
-    StringBuffer name;
-    hashIdToName(settings.signingHashId, name);
-    log.LogDataSb("digestAlgorithm", name);
-    _qvMemoryDataSource source(content.bytes());
-    return createPkcs7Signature(source, {certificate}, *getSystemCerts(), out, signing, settings.cades, nullptr, log);
+    MimeSealing sealing(settings.cades);
+    sealing.fields = MimeSealing::both;
+    sealing.xPkcs7 = settings.xPkcs7;
+    sealing.signing.pss = settings.pss;
+    sealing.signing.hashId = settings.signingHashId;
+    sealing.envelope.cipherId = settings.cipherId;
+    sealing.envelope.keyBits = settings.keyBits;
+    sealing.envelope.oaep = settings.oaep;
+    sealing.envelope.oaepHash = settings.oaepHashId;
+    sealing.envelope.oaepMgfHash = settings.oaepMgfHashId;
+    return sealing;
 }
 
 bool ClsMime::addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey* key, bool transferHeaders) {
@@ -103,55 +49,24 @@ bool ClsMime::addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey
     log.LogDataBool("transferHeaders", transferHeaders);
     const Ref<Certificate> certificate = takeCert(cert, key, log);
     if (!certificate) return frame.finish(false);
-
-    DataBuffer mime, der;
-    getMimeDb(mime, log);
-    auto content = MimeMessage2::createNewObject();
-    content->loadMimeDb(mime, log);
-    makeCanonical(*content, log);
-    MimeHeader transferred;
-    if (transferHeaders) {
-        transferred.copyFrom(content->header());
-        content->removeNonContentFields();
-    }
-    mime.clear();
-    content->getMimeTextDb(mime, false, log);
-    if (mime.text().starts_with("\r\n\r\n")) mime.removeHead(2);  // a part without fields
-    if (!sign(mime, certificate, true, der, log)) {
+    MimeSealing how = sealing();
+    how.fields = transferHeaders ? MimeSealing::outside : MimeSealing::inside;
+    auto message = Addressed(*this, log, Addressed::partsToo)->clone();
+    if (!how.signBeside(*message, certificate, *getSystemCerts(), nullptr, log)) {
         log.LogError("createPkcs7Signature failed.");
         return frame.finish(fail(log, "Failed to create detached signature"));
     }
     if (log.isVerbose()) log.LogInfo("The PCKS7 signature was created.  Now constructing the S/MIME...");
-
     startNewMessage();
     Addressed root(*this, log, Addressed::partsToo);
-    const bool xPkcs7 = setting(&Settings::xPkcs7);
-    const char* signatureType = xPkcs7 ? "application/x-pkcs7-signature" : "application/pkcs7-signature";
-    StringBuffer boundary, micalg;
-    makeSigningBoundary(boundary);
-    hashIdToName(setting(&Settings::signingHashId), micalg);
-    MimeMessage2::TypeFields fields;
-    fields.type = "multipart/signed";
-    fields.protocol = signatureType;
-    fields.micalg = micalg;
-    fields.boundary = boundary;
-    root->setContentTypeFields(fields, log);
-    for (int i = 0; i < transferred.getNumFields(); ++i) {
-        const MimeField& field = *transferred.getFieldAt(i);
-        if (!isContentField(field)) root->addHeaderField(field.name(), field.value(), log);
+    root->takeContentsOf(*message, log);
+    // The other fields follow the type.
+    const MimeHeader header(root->header());
+    root->removeNonContentFields();
+    for (int i = 0; i < header.getNumFields(); ++i) {
+        const MimeField& field = *header.getFieldAt(i);
+        if (!field.nameEquals("Content-Type")) root->addHeaderField(field.name(), field.value(), log);
     }
-
-    auto signature = MimeMessage2::createNewObject();
-    signature->setTransferEncoding("base64", log);
-    fields = {};
-    fields.type = signatureType;
-    fields.name = "smime.p7s";
-    signature->setContentTypeFields(fields, log);
-    signature->setDisposition("attachment", "smime.p7s", log);
-    signature->getBodyDb().takeDb(der);
-    content->setRawMime(mime.bytes());
-    root->addPart(std::move(content));
-    root->addPart(std::move(signature));
     m_results.signers.push_back({certificate, {}});
     return frame.finish(true);
 }
@@ -182,10 +97,9 @@ bool ClsMime::convertToSigned(TextView method, ClsCert& cert, ClsPrivateKey* key
     LogContextExitor context(log, "convertToSigned");
     const Ref<Certificate> certificate = takeCert(cert, key, log);
     if (!certificate) return frame.finish(false);
-    DataBuffer mime, der;
-    getMimeDb(mime, log);
-    if (!sign(mime, certificate, false, der, log)) return frame.finish(fail(log, "Failed to create opaque signature."));
-    becomePkcs7(*Addressed(*this, log, Addressed::partsToo), der, "signed-data", setting(&Settings::xPkcs7), log);
+    if (!sealing().signAround(*Addressed(*this, log, Addressed::partsToo), certificate, *getSystemCerts(), nullptr,
+                              log))
+        return frame.finish(fail(log, "Failed to create opaque signature."));
     beginOwnResults();
     m_results.signers.push_back({certificate, {}});
     return frame.finish(true);
@@ -212,18 +126,7 @@ void ClsMime::ClearEncryptCerts() {
 }
 
 bool ClsMime::encryptFor(const std::vector<Ref<Certificate>>& recipients, LogBase& log) {
-    const Settings settings = m_settings.snapshot();
-    EnvelopeSettings envelope;
-    envelope.cipherId = settings.cipherId;
-    envelope.keyBits = settings.keyBits;
-    envelope.oaep = settings.oaep;
-    envelope.oaepHash = settings.oaepHashId;
-    envelope.oaepMgfHash = settings.oaepMgfHashId;
-    DataBuffer mime, der;
-    getMimeDb(mime, log);
-    _qvMemoryDataSource source(mime.bytes());
-    if (!createPkcs7Enveloped(source, recipients, der, envelope, nullptr, log)) return false;
-    becomePkcs7(*Addressed(*this, log, Addressed::partsToo), der, "enveloped-data", settings.xPkcs7, log);
+    if (!sealing().encrypt(*Addressed(*this, log, Addressed::partsToo), recipients, nullptr, log)) return false;
     beginOwnResults();
     m_results.decryptCerts.insert(m_results.decryptCerts.end(), recipients.begin(), recipients.end());
     return true;

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <vector>
+
+#include "mail/mime/MimeMessage2.h"
+#include "pki/cms/Cades.h"
+#include "pki/cms/CmsSigning.h"
+#include "pki/cms/Enveloping.h"
+
+namespace quarvel {
+
+// Makes S/MIME messages (RFC 8551): a part becomes the signed or encrypted form of what it was. When that fails, it
+// stays as it was. MimeSecurity.cpp goes the other way.
+class MimeSealing {
+public:
+    // Where header fields go. Those that say what the content is go inside in any case.
+    enum Fields { inside, outside, both };
+
+    explicit MimeSealing(const _clsCades& options = {}) : cades(options) {}
+
+    Fields fields = outside;
+    CmsSigning signing;
+    EnvelopeSettings envelope;
+    const _clsCades cades;
+    bool mailTexts = false;  // MimeWriter.h
+    bool xPkcs7 = false;     // the older names "application/x-pkcs7-…"
+    StringBuffer filename;   // of the part with the signature or the encrypted bytes; empty: "smime.p7s", "smime.p7m"
+
+    // The content, readable by everybody, and its signature beside it
+    bool signBeside(MimeMessage2& part, const Ref<Certificate>& signer, SystemCerts& store, const _qvIoParams& io,
+                    LogBase& log) const;
+    // The content in the signature
+    bool signAround(MimeMessage2& part, const Ref<Certificate>& signer, SystemCerts& store, const _qvIoParams& io,
+                    LogBase& log) const;
+    bool encrypt(MimeMessage2& part, const std::vector<Ref<Certificate>>& recipients, const _qvIoParams& io,
+                 LogBase& log) const;
+
+private:
+    bool sign(const DataBuffer& mime, bool detached, const Ref<Certificate>& signer, SystemCerts& store,
+              DataBuffer& der, const _qvIoParams& io, LogBase& log) const;
+    void becomePkcs7(MimeMessage2& part, DataBuffer& der, const char* smimeType, LogBase& log) const;
+    void write(const MimeMessage2& part, DataBuffer& mime, LogBase& log) const;
+};
+
+}  // namespace quarvel
