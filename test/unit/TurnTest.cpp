@@ -1,4 +1,4 @@
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 
 #include <gtest/gtest.h>
 

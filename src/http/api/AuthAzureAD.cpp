@@ -1,7 +1,7 @@
 #include "http/api/AuthAzureAD.h"
 
 #include "http/api/SocketEndpoint.h"
-#include "net/conn/api/PeerCall.h"
+#include "net/transport/api/PeerCall.h"
 
 namespace quarvel {
 

@@ -1,7 +1,7 @@
 #include "http/api/AuthGoogle.h"
 
 #include "http/api/SocketEndpoint.h"
-#include "net/conn/api/PeerCall.h"
+#include "net/transport/api/PeerCall.h"
 #include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "http/api/RestAuth.h"
-#include "net/conn/api/PeerCall.h"
+#include "net/transport/api/PeerCall.h"
 
 namespace quarvel {
 

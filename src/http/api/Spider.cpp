@@ -1,7 +1,7 @@
 #include "http/api/Spider.h"
 
-#include "net/conn/api/PeerCall.h"
 #include "net/names/CanonicalUrl.h"
+#include "net/transport/api/PeerCall.h"
 #include "text/HtmlHelp.h"
 #include "text/UrlObject.h"
 

@@ -3,7 +3,7 @@
 #include "core/ProgressMonitor.h"
 #include "http/api/HttpBase.h"
 #include "http/engine/SiteCrawl.h"
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "io/Output.h"
-#include "net/conn/api/PeerCall.h"
+#include "net/transport/api/PeerCall.h"
 #include "platform/Clock.h"
 
 namespace quarvel {

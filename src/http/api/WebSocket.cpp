@@ -5,7 +5,7 @@
 #include "core/ByteWriter.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/random/Random.h"
-#include "net/conn/api/PeerCall.h"
+#include "net/transport/api/PeerCall.h"
 
 namespace quarvel {
 namespace {

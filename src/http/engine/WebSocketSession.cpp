@@ -6,7 +6,7 @@
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "crypto/random/Random.h"
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 namespace {

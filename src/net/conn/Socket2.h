@@ -8,10 +8,10 @@
 #include "io/Output.h"
 #include "io/PerformanceMon.h"
 #include "io/ReadUntilMatch.h"
-#include "net/conn/Turn.h"
 #include "net/transport/Carrier.h"
 #include "net/transport/ConnectionSettings.h"
 #include "net/transport/SocketParams.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 

@@ -2,7 +2,7 @@
 
 #include "io/PerformanceMon.h"
 #include "net/conn/Socket2.h"
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 

@@ -4,7 +4,7 @@
 #include "io/Buffered.h"
 #include "io/PerformanceMon.h"
 #include "net/conn/Socket2.h"
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 

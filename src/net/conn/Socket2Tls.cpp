@@ -1,6 +1,6 @@
 #include "net/conn/Socket2.h"
-#include "net/conn/Turn.h"
 #include "net/transport/SocketErrors.h"
+#include "net/transport/Turn.h"
 #include "net/transport/tls/TlsChannel.h"
 
 namespace quarvel {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/conn/api/PeerCall.h"
 #include "net/conn/api/Socket.h"
+#include "net/transport/api/PeerCall.h"
 
 namespace quarvel {
 

@@ -9,7 +9,7 @@ namespace quarvel {
 class ClsCert;
 
 // The base of every class that connects: it keeps the settings. Their members stand in bind/connection.h, the frame of
-// its methods in net/conn/api/PeerCall.h.
+// its methods in net/transport/api/PeerCall.h.
 class _clsTcp : public ClsBase {
 public:
     using Socks = ConnectionSettings::Socks;

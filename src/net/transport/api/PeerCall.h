@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "core/WaitingCall.h"
-#include "net/conn/Turn.h"
+#include "net/transport/Turn.h"
 #include "net/transport/api/ConnectionBase.h"
 
 namespace quarvel {
