@@ -30,14 +30,14 @@ void appendParameter(TextView name, const StringBuffer& value, bool quoted, Stri
 
 }  // namespace
 
-void _qvContentType::setNoFormatFlowed() { noFormatFlowed = true; }
+void _qvContentType::setNoFormatFlowed(bool isOff) { noFormatFlowed = isOff; }
 
 void _qvContentType::clear() {
     for (StringBuffer* text :
          {&m_mediaType, &m_name, &m_protocol, &m_micalg, &m_boundary, &m_smimeType, &m_typeParam, &m_reportType})
         text->clear();
     m_params.clearAllParams();
-    m_formatFlowed = !noFormatFlowed;
+    m_formatFlowed = false;
 }
 
 void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& log) {
@@ -86,7 +86,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
         } else if (equalIgnoringCase(name.substr(0, 5), "name*")) {
             pieces.add(name, text);
         } else if (equalIgnoringCase(name.substr(0, 6), "format") && equalIgnoringCase(text.substr(0, 6), "flowed")) {
-            m_formatFlowed = !noFormatFlowed;
+            m_formatFlowed = true;
         } else {
             m_params.addParam(name, text, true);
         }

@@ -12,8 +12,6 @@ class _qvCharset;
 // object of its own, the other parameters as they came.
 class _qvContentType {
 public:
-    _qvContentType() { clear(); }
-
     StringBuffer m_mediaType;  // in lower case, as are protocol, micalg and the types
     StringBuffer m_name;
     StringBuffer m_protocol;
@@ -22,7 +20,7 @@ public:
     StringBuffer m_smimeType;
     StringBuffer m_typeParam;
     StringBuffer m_reportType;
-    bool m_formatFlowed;  // written for plain text
+    bool m_formatFlowed = false;  // written for plain text
     _qvParamSet m_params;
 
     void clear();
@@ -31,8 +29,8 @@ public:
     // Appends the value. Text without a charset may be called us-ascii, and other types may go without theirs.
     void buildValue(StringBuffer& out, const _qvCharset& charset, bool usAsciiDefault, bool charsetOnlyForText) const;
 
-    // Stops "format=flowed" for the rest of the process.
-    static void setNoFormatFlowed();
+    // Whether "format=flowed" stays out of what this process writes.
+    static void setNoFormatFlowed(bool isOff);
 };
 
 }  // namespace quarvel

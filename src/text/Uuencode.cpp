@@ -34,21 +34,45 @@ bool parseBeginLine(std::string_view line, std::string_view& mode, std::string_v
     return !mode.empty();
 }
 
+unsigned value(char c) { return uint8_t(c - 0x20) & 63; }
+
+// False for the line that ends the data.
+bool decodeLine(std::string_view line, DataBuffer& out) {
+    size_t left = line.empty() ? 0 : value(line[0]);
+    if (left == 0) return false;
+    auto at = [&](size_t i) { return i < line.size() ? value(line[i]) : 0; };
+    for (size_t i = 1; left && i < line.size(); i += 4) {
+        unsigned group = at(i) << 18 | at(i + 1) << 12 | at(i + 2) << 6 | at(i + 3);
+        for (int shift = 16; shift >= 0 && left; shift -= 8, --left) out.appendChar(uint8_t(group >> shift));
+    }
+    return true;
+}
+
 // Moves on behind what it reads. In a larger text the data also end at an "end" line, and before another file.
 void decodeLines(std::string_view& text, bool inLargerText, DataBuffer& out) {
-    auto value = [](char c) { return uint8_t(c - 0x20) & 63; };
     while (!text.empty()) {
         if (inLargerText && text.starts_with("begin ")) return;
         std::string_view line = takeLine(text);
-        if (line.empty() || (inLargerText && line.starts_with("end"))) return;
-        size_t left = value(line[0]);
-        if (left == 0) return;
-        auto at = [&](size_t i) -> unsigned { return i < line.size() ? value(line[i]) : 0; };
-        for (size_t i = 1; left && i < line.size(); i += 4) {
-            unsigned group = at(i) << 18 | at(i + 1) << 12 | at(i + 2) << 6 | at(i + 3);
-            for (int shift = 16; shift >= 0 && left; shift -= 8, --left) out.appendChar(uint8_t(group >> shift));
-        }
+        if ((inLargerText && line.starts_with("end")) || !decodeLine(line, out)) return;
     }
+}
+
+// Some programs drop the blanks at a line's end, some add a checksum.
+bool isDataLine(std::string_view line) {
+    bool isInRange = std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; });
+    return isInRange && (line.empty() || line.size() <= 1 + (value(line[0]) + 2) / 3 * 4 + 1);
+}
+
+// What follows a "begin" line, to the end of the "end" line. False, and nothing is read, where prose goes on.
+bool decodeWholeFile(std::string_view& text, DataBuffer& out) {
+    std::string_view rest = text;
+    for (bool isData = true; !rest.empty();) {
+        std::string_view line = takeLine(rest);
+        if (line.substr(0, line.find_last_not_of(" \t") + 1) == "end") return (text = rest, true);
+        if (!isData || !isDataLine(line)) return false;
+        isData = decodeLine(line, out);
+    }
+    return false;
 }
 
 bool decodeBlock(std::string_view& rest, DataBuffer& out, StringBuffer& mode, StringBuffer& fileName) {
@@ -112,19 +136,19 @@ bool Uu::uuDecodeBlock(TextView text, DataBuffer& out, StringBuffer& mode, Strin
     return decodeBlock(rest, out, mode, fileName);
 }
 
-int Uu::uuDecodeAll(TextView text, std::vector<File>& files) {
-    std::string_view rest = text;
-    int count = 0;
-    for (size_t at; (at = rest.find("begin ")) != npos;) {
+int Uu::uuDecodeAll(TextView text, std::vector<File>& files, StringBuffer& rest) {
+    const size_t before = files.size();
+    for (std::string_view all = text; !all.empty();) {
+        std::string_view from = all, line = takeLine(all), mode, name;
         File file;
-        StringBuffer mode, name;
-        rest.remove_prefix(at);
-        if (!decodeBlock(rest, file.data, mode, name)) continue;
-        file.name = name.view();
-        files.push_back(std::move(file));
-        ++count;
+        if (line.starts_with("begin ") && parseBeginLine(line, mode, name) && decodeWholeFile(all, file.data)) {
+            file.name = name;
+            files.push_back(std::move(file));
+        } else {
+            rest.append(from.substr(0, from.size() - all.size()));
+        }
     }
-    return count;
+    return int(files.size() - before);
 }
 
 }  // namespace quarvel

@@ -24,7 +24,8 @@ public:
         std::string name;
         DataBuffer data;
     };
-    static int uuDecodeAll(TextView text, std::vector<File>& files);
+    // All files in a text. Each begins a line and ends with the line "end"; the text around them goes to the rest.
+    static int uuDecodeAll(TextView text, std::vector<File>& files, StringBuffer& rest);
 
 private:
     StringBuffer m_fileName;

@@ -313,6 +313,8 @@ TEST(ContentType, ComesBackAsItWasRead) {
         const char *value, *built;
     } cases[] = {
         {"Text/Plain; charset=UTF-8; format=flowed", "text/plain; charset=utf-8; format=flowed"},
+        {"text/plain; format=fixed", "text/plain; format=\"fixed\""},
+        {"text/plain", "text/plain"},
         {"multipart/mixed; boundary=\"a B\"", "multipart/mixed; boundary=\"a B\""},
         {"a/b ; name = x y ;q=1", "a/b; name=\"xy\"; q=\"1\""},
         {"a/b; q=\"1\\\"2\\\\\"; r=\"open", "a/b; q=\"1\\\"2\"; r=\"open\""},
@@ -329,6 +331,15 @@ TEST(ContentType, ComesBackAsItWasRead) {
         type.parseValue(test.value, charset, log);
         type.buildValue(out, charset, false, false);
         EXPECT_EQ(out.view(), test.built);
+    }
+    for (bool isOff : {true, false}) {
+        _qvContentType type;
+        _qvCharset charset;
+        StringBuffer out;
+        _qvContentType::setNoFormatFlowed(isOff);
+        type.parseValue("text/plain; format=flowed", charset, log);
+        type.buildValue(out, charset, false, false);
+        EXPECT_EQ(out.contains("flowed"), !isOff);
     }
 }
 

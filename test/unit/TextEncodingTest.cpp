@@ -137,17 +137,23 @@ TEST(TextEncoding, HeaderWords) {
 }
 
 TEST(TextEncoding, FilesInText) {
-    std::string one = encoded("uu", data("first")), text = "Hello,\r\nbegin 7 days later\r\n" + one + "and\n" + one;
+    const std::string one = encoded("uu", data("first"));
+    const std::string prose[] = {"We\r\nbegin 644 tests today.\r\nAll is well.\r\nend\r\n", "and begin 644 b\n",
+                                 "begin 644 cut\n%9FER"};
     std::vector<Uu::File> files;
-    EXPECT_EQ(Uu::uuDecodeAll(text, files), 3);
-    EXPECT_EQ(files[1].name, "file.dat");
-    EXPECT_EQ(files[1].data.text(), "first");
-    EXPECT_EQ(files[2].data.text(), "first");
+    StringBuffer rest;
+    EXPECT_EQ(Uu::uuDecodeAll(prose[0] + one + prose[1] + one + prose[2], files, rest), 2);
+    for (auto& file : files) {
+        EXPECT_EQ(file.name, "file.dat");
+        EXPECT_EQ(file.data.text(), "first");
+    }
+    EXPECT_EQ(rest.view(), prose[0] + prose[1] + prose[2]);
     // Ten times the text takes ten times as long.
     std::string many;
     while (many.size() < 4'000'000) many += "begin 644 a\n";
-    files.clear();
-    EXPECT_EQ(Uu::uuDecodeAll(many, files), int(many.size() / 12));
+    rest.clear();
+    EXPECT_EQ(Uu::uuDecodeAll(many, files, rest), 0);
+    EXPECT_EQ(rest.view(), many);
 }
 
 TEST(TextEncoding, Punycode) {
