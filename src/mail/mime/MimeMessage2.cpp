@@ -312,6 +312,17 @@ void MimeMessage2::setContentTypeFields(const TypeFields& fields, LogBase& log) 
     rewriteContentTypeField(log);
 }
 
+void MimeMessage2::setNewContentType(const TypeFields& fields, LogBase& log) {
+    m_contentType.clear();
+    setContentTypeFields(fields, log);
+}
+
+void MimeMessage2::setFormatFlowed(bool isFlowed, LogBase& log) {
+    if (m_contentType.m_formatFlowed == isFlowed) return;
+    m_contentType.m_formatFlowed = isFlowed;
+    rewriteContentTypeField(log);
+}
+
 void MimeMessage2::appendTextCharset(StringBuffer& out) const {
     if (getContentType().beginsWith("text") || getContentType().beginsWith("message")) out.append(getCharsetName());
 }

@@ -108,11 +108,13 @@ public:
         TextView type, name, protocol, micalg, boundary, smimeType, typeParam;
     };
     void setContentTypeFields(const TypeFields& fields, LogBase& log);
+    void setNewContentType(const TypeFields& fields, LogBase& log);  // all other parameters go, the charset stays
     void setBoundary(TextView text, LogBase& log) { setTypeField(m_contentType.m_boundary, text, log); }
     void setName(TextView text, LogBase& log) { setTypeField(m_contentType.m_name, text, log); }
     void setProtocol(TextView text, LogBase& log) { setTypeField(m_contentType.m_protocol, text, log); }
     void setMicalg(TextView text, LogBase& log) { setTypeField(m_contentType.m_micalg, text, log); }
     void setTypeParam(TextView text, LogBase& log) { setTypeField(m_contentType.m_typeParam, text, log); }
+    void setFormatFlowed(bool isFlowed, LogBase& log);  // whether readers may join lines of plain text
 
     static bool isWide(int codePage);  // with two or four bytes for each character
     const _qvCharset& getCharset() const { return m_charset; }

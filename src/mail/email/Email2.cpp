@@ -1,0 +1,1 @@
+#include "mail/email/Email2.h"
