@@ -1,5 +1,7 @@
 #include "pki/cms/CmsSigning.h"
 
+#include <filesystem>
+
 #include "Program.h"
 #include "TempFolder.h"
 #include "crypto/asn1/PemBlocks.h"
@@ -15,7 +17,7 @@ class CmsSigningTest : public TempFolder {
 protected:
     // A certificate of test/data with its key, or one that the test made.
     Ref<Certificate> signer(std::string name) {
-        if (name[0] != '/') name = TEST_DATA "/certificates/" + name;
+        if (name[0] != '/') name = certificates + name;
         const auto pem = [](const std::string& path) {
             std::ifstream file(path);
             return std::string(std::istreambuf_iterator<char>(file), {});
@@ -45,7 +47,7 @@ protected:
     // What OpenSSL finds in the signature; "bad" when it refuses it.
     std::string judge(const std::string& arguments = "-content content") {
         const std::string found = runProgram("sh -c 'cd " + folder + " && openssl cms -verify -binary -inform DER " +
-                                             "-in signature -purpose any -CAfile " TEST_DATA "/certificates/root.pem " +
+                                             "-in signature -purpose any -CAfile " + certificates + "root.pem " +
                                              arguments + " || echo bad'");
         return found.substr(0, found.size() > 100 ? 100 : found.size());
     }
@@ -57,6 +59,7 @@ protected:
         return found;
     }
 
+    const std::string certificates = std::filesystem::absolute(TEST_DATA "/certificates/");
     std::string content = "What was agreed upon.\n";
     DataBuffer signature;
     Ref<SystemCerts> store = makeRef<SystemCerts>();
@@ -67,7 +70,7 @@ protected:
 
 TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
     const auto rsa = signer("client"), ec = signer("server-ec");
-    const auto dsa = makeSigner("dsa", "dsa:" TEST_DATA "/certificates/dsa-parameters.pem");
+    const auto dsa = makeSigner("dsa", "dsa:" + certificates + "dsa-parameters.pem");
     const auto smallRsa = makeSigner("small", "rsa:1024");
     struct Case {
         Ref<Certificate> signer;
