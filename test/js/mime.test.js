@@ -29,10 +29,10 @@ const python = (program, input) => {
 };
 
 // A message with all that can go wrong: characters, names, nesting, binary data, long lines.
-const photo = Buffer.from(Array.from({ length: 300 }, (_, i) => (i * 7) % 256));
+const notes = Buffer.from('Caf\xe9\n', 'latin1'), photo = Buffer.from(Array.from({ length: 300 }, (_, i) => (i * 7) % 256));
 function letter() {
   fs.writeFileSync(at('größe; "1".png'), photo);
-  fs.writeFileSync(at('notes.txt'), Buffer.from('Caf\xe9\n', 'latin1'));
+  fs.writeFileSync(at('notes.txt'), notes);
   const mime = new Mime();
   mime.NewMultipartAlternative();
   for (const [member, text] of [['SetBodyFromPlainText', 'Liebe Grüße 😀\r\n.\r\nFrom me'], ['SetBodyFromHtml', `<p>${'é'.repeat(900)}</p>`]]) {
@@ -64,7 +64,7 @@ test('mailparser reads what is written', async (t) => {
     assert.deepEqual(mail.attachments.map(({ filename, contentType }) => [filename, contentType]),
       [['größe; "1".png', 'image/png'], ['notes.txt', 'text/plain']]);
     assert.deepEqual(mail.attachments[0].content, photo);
-    assert.equal(String(mail.attachments[1].content), 'Café\n');
+    assert.deepEqual(mail.attachments[1].content, notes);
   }
 });
 
@@ -73,14 +73,14 @@ test('Python reads what is written', () => {
 import email, email.policy, json, sys
 mail = email.message_from_binary_file(sys.stdin.buffer, policy=email.policy.default)
 print(json.dumps({'subject': mail['subject'], 'from': mail['from'].addresses[0].display_name,
-  'parts': [(p.get_content_type(), p.get_filename(), p.get_content().hex() if p.get_content_maintype() == 'image' else p.get_content())
+  'parts': [(p.get_content_type(), p.get_filename(), p.get_payload(decode=True).hex() if p.is_attachment() else p.get_content())
             for p in mail.walk() if not p.is_multipart()], 'defects': [str(d) for p in mail.walk() for d in p.defects]}))`,
   letter().GetMimeBytes()));
   assert.deepEqual(seen, {
     subject: `Grüße ${'und mehr '.repeat(20)}😀`,
     from: 'Zoë, "Z"',
     parts: [['text/plain', null, 'Liebe Grüße 😀\n.\nFrom me'], ['text/html', null, `<p>${'é'.repeat(900)}</p>`],
-      ['image/png', 'größe; "1".png', photo.toString('hex')], ['text/plain', 'notes.txt', 'Café\n']],
+      ['image/png', 'größe; "1".png', photo.toString('hex')], ['text/plain', 'notes.txt', notes.toString('hex')]],
     defects: [],
   });
 });
@@ -262,6 +262,7 @@ test('documents', () => {
   const files = source.ExtractPartsToFiles(at('parts'));
   assert.deepEqual([files.Count, fs.readdirSync(at('parts')).sort()],
     [3, ['größe; "1".png', 'notes.txt', 'notes_2.txt']]);
+  assert.deepEqual(fs.readFileSync(at('parts/notes.txt')), notes);
   const wrapped = new Mime();
   wrapped.NewMessageRfc822(source);
   assert.deepEqual([wrapped.ContentType, wrapped.GetBodyBinary()], ['message/rfc822', source.GetMimeBytes()]);

@@ -235,16 +235,19 @@ test('forgeries are found', () => {
   assert.equal(load(Buffer.from(mail, 'latin1')).Verify(), true);
   assert.equal(load(Buffer.from(wrap(good))).Verify(), true);
 
-  // A signature deep inside counts, and nobody says of himself that he was checked.
-  const inner = Buffer.from(forged['changed content'], 'latin1');
-  const outer = new Mime();
-  outer.NewMultipartMixed();
-  outer.SetHeaderField('X-SignaturesValid', 'yes');
-  outer.AppendPart(load(inner));
-  outer.AppendPart(letter());
-  assert.equal(outer.ContainsSignedParts(), true);
-  assert.equal(outer.UnwrapSecurity(), false);
-  assert.equal(outer.GetHeaderField('X-SignaturesValid'), 'no');
+  // A signature deep inside vouches for its own part alone, and nobody says of himself that he was checked.
+  for (const [inner, isGood] of [[mail, true], [forged['changed content'], false], [wrap(good), true]]) {
+    const outer = new Mime();
+    outer.NewMultipartAlternative();
+    outer.SetHeaderField('X-SignaturesValid', 'yes');
+    outer.AppendPart(letter());
+    outer.AppendPart(load(Buffer.from(inner, 'latin1')));
+    assert.equal(outer.ContainsSignedParts(), true);
+    assert.equal(outer.UnwrapSecurity(), isGood);
+    assert.deepEqual([outer.GetHeaderField('X-SignaturesValid'), outer.GetPart(0).GetHeaderField('X-SignaturesValid'),
+      outer.GetPart(1).GetHeaderField('X-SignaturesValid'), outer.GetPart(1).NumParts, outer.NumSignerCerts],
+    [null, null, isGood ? 'yes' : 'no', 0, 0]);
+  }
   const plain = letter();
   plain.SetHeaderField('X-SignaturesValid', 'yes');
   assert.equal(plain.UnwrapSecurity(), true);

@@ -1,5 +1,8 @@
 // S/MIME messages: signatures are checked, envelopes opened, and their content takes their place.
 
+#include <algorithm>
+#include <iterator>
+
 #include "core/LogBase.h"
 #include "header/FileTypes.h"
 #include "mail/mime/MimeMessage2.h"
@@ -31,8 +34,9 @@ public:
             if (outcome == none) break;
         }
         if (m_info.stopAtMultipartMixed && part.isMultipartMixed()) return true;
-        for (int i = 0; i < part.getNumParts(); ++i) unwrapAll(*part.getPart(i));
-        return true;
+        bool isWhole = true;
+        for (int i = 0; i < part.getNumParts(); ++i) isWhole &= unwrapDeeper(*part.getPart(i));
+        return isWhole;
     }
 
     Outcome unwrapLayer(MimeMessage2& part) {
@@ -42,6 +46,20 @@ public:
     }
 
 private:
+    bool unwrapDeeper(MimeMessage2& part) {
+        UnwrapInfo info;
+        info.stopAtMultipartMixed = m_info.stopAtMultipartMixed;
+        info.skipEncrypted = m_info.skipEncrypted;
+        info.skipSigned = m_info.skipSigned;
+        info.expectedSigners = m_info.expectedSigners;
+        info.part = &part;
+        bool isWhole = Unwrapper(info, m_cades, m_certs, m_log).unwrapAll(part);
+        auto deeper = std::move(info.deeper);
+        if (info.unwrapAttempted) m_info.deeper.push_back(std::move(info));
+        std::move(deeper.begin(), deeper.end(), std::back_inserter(m_info.deeper));
+        return isWhole;
+    }
+
     Outcome signatureFails(TextView reason) {
         m_log.LogError(reason);
         m_info.signaturesValid = false;

@@ -6,7 +6,9 @@
 
 namespace quarvel {
 
-// What came of opening the signed and encrypted layers of a message. Two flags only go from true to false: one bad
+class MimeMessage2;
+
+// What came of opening the signed and encrypted layers around a message. Two flags only go from true to false: one bad
 // signature or closed envelope is enough.
 struct UnwrapInfo {
     // Wishes
@@ -27,7 +29,13 @@ struct UnwrapInfo {
     std::vector<Signer> signers;
     std::vector<Ref<Certificate>> decryptCerts;
 
+    // A layer deeper in the message speaks for its own part alone: anybody can put a mail that somebody signed into his
+    // own. Each part that had one has an entry here.
+    std::vector<UnwrapInfo> deeper;
+    MimeMessage2* part = nullptr;  // in such an entry
+
     void resetOutcome() {
+        deeper.clear();
         unwrapAttempted = false;
         signaturesValid = decryptOk = true;
         numSignedLayers = numEncryptedLayers = 0;

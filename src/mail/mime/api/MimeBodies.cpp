@@ -49,7 +49,8 @@ bool ClsMime::fillFromFile(MimeMessage2& part, const XString& path, bool isAttac
                                                                : lookupContentTypeByExt(extension));
     if (type.equals("application/x-pkcs7-mime") || type.equals("application/pkcs7-mime")) decodePkcs7Text(data, log);
 
-    const bool isText = type.beginsWith("text/");
+    // An attachment keeps its bytes, whatever they are. A body is text, for which a charset must be found.
+    const bool isText = !isAttachment && type.beginsWith("text/");
     _qvCharset charset, written;
     if (isText) {
         StringBuffer declared;

@@ -284,13 +284,21 @@ bool ClsMime::UnwrapSecurity() {
     beginUnwrapping();
     Addressed part(*this, log, Addressed::partsToo);
     bool isWhole = part->unwrapSecurity(m_results, setting(&Settings::cades), *getSystemCerts(), log);
+    bool isGood = m_results.signaturesValid && m_results.decryptOk;
+    for (const UnwrapInfo& info : m_results.deeper) isGood &= info.signaturesValid && info.decryptOk;
     if (setting(&Settings::unwrapExtras)) {
         removeResultFields(*part);
         setResultFields(*part, m_results, log);
+        for (const UnwrapInfo& info : m_results.deeper) setResultFields(*info.part, info, log);
     }
     if (m_results.unwrapAttempted) logResults(m_results, log);
+    for (const UnwrapInfo& info : m_results.deeper) {
+        LogContextExitor context(log, "innerPart");
+        logResults(info, log);
+    }
+    m_results.deeper.clear();  // the parts may go
     m_resultsFromUnwrap = true;
-    return frame.finish(isWhole && m_results.signaturesValid && m_results.decryptOk);
+    return frame.finish(isWhole && isGood);
 }
 
 // Results
