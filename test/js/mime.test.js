@@ -219,6 +219,15 @@ test('bodies', () => {
   fs.writeFileSync(at('empty.txt'), '');
   assert.equal(text.SetBodyFromFile(at('empty.txt')), false);
   assert.match(text.LastErrorText, /File is empty\./);
+  // No line is longer than mail can carry.
+  const long = 'ä'.repeat(5000);
+  fs.writeFileSync(at('long.txt'), 'x'.repeat(5000));
+  for (const set of [(mime) => mime.SetBody(long), (mime) => mime.SetBodyFromHtml(long), (mime) => mime.SetBodyFromFile(at('long.txt'))]) {
+    const mime = new Mime();
+    set(mime);
+    assert.ok(mime.GetMimeBytes().toString('latin1').split('\r\n').every((line) => line.length < 998), mime.GetMime());
+    assert.equal(load(mime.GetMimeBytes()).GetBodyDecoded().length, 5000);
+  }
   // What takes the place of parts leaves none behind.
   text.AppendPart(mime);
   text.SetBodyFromPlainText('alone');
@@ -233,8 +242,10 @@ test('documents', () => {
     assert.deepEqual([mime.Boundary, mime.NumParts, mime.GetPart(1).GetBodyDecoded()], ['b1', 2, 'two']);
   }
   const mime = new Mime();
-  mime.LoadMimeBytes(Buffer.from('\ufeffSubject: Grüße\r\n\r\nHallo', 'utf16le'));
-  assert.deepEqual([mime.GetHeaderField('subject'), mime.GetBodyDecoded()], ['Grüße', 'Hallo']);
+  for (const encoding of ['utf16le', 'utf8']) {
+    mime.LoadMimeBytes(Buffer.from('\ufeffSubject: Grüße\r\n\r\nHallo', encoding));
+    assert.deepEqual([mime.GetHeaderField('subject'), mime.GetBodyDecoded()], ['Grüße', 'Hallo']);
+  }
 
   // An umlaut far down is one like any other.
   const long = mimeOf('Content-Type: text/plain; charset=iso-8859-1', '', 'x'.repeat(200000) + 'ü');
@@ -263,6 +274,8 @@ test('documents', () => {
   assert.deepEqual([files.Count, fs.readdirSync(at('parts')).sort()],
     [3, ['größe; "1".png', 'notes.txt', 'notes_2.txt']]);
   assert.deepEqual(fs.readFileSync(at('parts/notes.txt')), notes);
+  source.GetPart(2).Filename = `${'ä'.repeat(200)}.txt`;
+  assert.match(source.ExtractPartsToFiles(at('parts')).GetString(1), /\/ä{118}\.txt$/);
   const wrapped = new Mime();
   wrapped.NewMessageRfc822(source);
   assert.deepEqual([wrapped.ContentType, wrapped.GetBodyBinary()], ['message/rfc822', source.GetMimeBytes()]);

@@ -192,6 +192,23 @@ void MimeMessage2::setBodyFromTypedText(TextView utf8, TextView mediaType, LogBa
         setTransferEncoding("base64", log);  // these have zero bytes
     else if (m_transferEncoding.isEmpty() || (isPlain && !isAscii))
         setTransferEncoding(isAscii ? "7bit" : "8bit", log);
+    encodeLongLines(log);
+}
+
+bool MimeMessage2::hasLongLine(std::string_view text) {
+    constexpr size_t tooLong = 998;  // RFC 5322, 2.1.1
+    for (size_t at = 0, end; at < text.size(); at = end + 1) {
+        end = std::min(text.find('\n', at), text.size());
+        if (end - at >= tooLong) return true;
+    }
+    return false;
+}
+
+void MimeMessage2::encodeLongLines(LogBase& log) {
+    bool isPlain = m_transferEncoding.isEmpty() || m_transferEncoding.equalsNoCase("7bit") ||
+                   m_transferEncoding.equalsNoCase("8bit");
+    bool isOwnText = (isText() || getContentType().isEmpty()) && !isAttachment() && !isWide(getCodePage());
+    if (isPlain && isOwnText && hasLongLine(m_body.text())) setTransferEncoding("quoted-printable", log);
 }
 
 void MimeMessage2::decodeUuencodedBody(LogBase& log) {

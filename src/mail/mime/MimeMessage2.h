@@ -173,6 +173,9 @@ public:
     void setBodyFromXString(const XString& text) { (m_body.clear(), m_body.appendStr(text)); }
     // Text of a media type. It says that it is UTF-8 where that is needed, and how it will be written.
     void setBodyFromTypedText(TextView utf8, TextView mediaType, LogBase& log);
+    // Gives quoted-printable to a text whose lines are too long for mail, unless it has an encoding that mends that.
+    void encodeLongLines(LogBase& log);
+    static bool hasLongLine(std::string_view text);
     void setBodyFromPlainText(TextView utf8, LogBase& log) { setBodyFromTypedText(utf8, "text/plain", log); }
     // Base64 or quoted-printable text, or text as it is
     void setBodyEncoded(TextView encoding, TextView text, const _qvCharset& charset, bool isText, LogBase& log);

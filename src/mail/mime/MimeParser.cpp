@@ -12,6 +12,7 @@ namespace quarvel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
+constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 // A line end at an offset, or 0. Some gateways write CR LF as CR CR LF.
 size_t lineEndAt(std::string_view text, size_t at, bool loneCr) {
@@ -324,6 +325,7 @@ private:
 
 bool MimeMessage2::loadMimeComplete(TextView mime, bool allowBareLineEnds, bool headerIsUtf8, LogBase& log) {
     std::string_view text = mime;
+    if (text.starts_with(utf8Mark)) text.remove_prefix(utf8Mark.size());  // else it is part of the first field's name
     // A mailbox parts its messages by such lines.
     if (text.starts_with("From ")) {
         size_t end = text.find_first_of("\r\n"), next = text.find_first_not_of("\r\n", end);

@@ -75,6 +75,7 @@ bool ClsMime::fillFromFile(MimeMessage2& part, const XString& path, bool isAttac
     part.setContentTypeFields(fields, log);
     if (isText) part.setCharset(written, log);
     part.setBodyBytes(data.bytes(), charset, isText, log);
+    part.encodeLongLines(log);
     return true;
 }
 
@@ -86,7 +87,9 @@ bool ClsMime::SetBodyFromFile(const XString& path) {
 
 void ClsMime::SetBody(const XString& text) {
     MethodFrame frame(*this, "SetBody");
-    Addressed(*this, frame.log())->setBodyFromXString(text);
+    Addressed part(*this, frame.log());
+    part->setBodyFromXString(text);
+    part->encodeLongLines(frame.log());
 }
 
 bool ClsMime::setTypedBody(TextView method, const XString& text, TextView mediaType) {

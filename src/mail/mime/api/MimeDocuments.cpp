@@ -16,6 +16,7 @@ namespace {
 
 // Parts of which somebody lost the header: it is made anew from the first line. False for other messages.
 bool addMissingHeader(std::string_view& mime, int number, StringBuffer& completed, LogBase& log) {
+    if (mime.starts_with("\xEF\xBB\xBF")) mime.remove_prefix(3);
     size_t start = mime.find_first_not_of(" \t\r\n");
     if (start == std::string_view::npos || !mime.substr(start).starts_with("--")) return false;
     size_t end = mime.find_first_of("\r\n", start);
