@@ -1,0 +1,122 @@
+#include "ssh/transport/SshPackets.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+namespace {
+
+constexpr uint32_t stepMs = 50;  // between two questions whether to abort
+
+}  // namespace
+
+bool SshPackets::post(TextView name, Bytes payload, LogBase& log) {
+    if (m_ended) return fail(log, "The SSH connection has ended.");
+    m_sessionLog.sent(name);
+    m_lastSendTick = platform::tickCount();
+    return queue(payload, log) || (m_sessionLog.event("Failed to send."), false);
+}
+
+bool SshPackets::send(TextView name, Bytes payload, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    if (!await([this] { return hasRoom(); }, timeoutMs, io, log) || !post(name, payload, log)) return false;
+    const uint64_t ticket = m_posted;
+    return await([=, this] { return m_gone >= ticket; }, timeoutMs, io, log) || !io.found.closed;
+}
+
+bool SshPackets::await(const Condition& condition, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    io.initFlags();
+    const uint32_t limit = timeoutMs == pollOnce ? 0 : waitLimit(timeoutMs);
+    const uint32_t start = platform::tickCount();
+    std::unique_lock lock(m_waitLock);
+    const auto leave = [&](bool& finding) {
+        passOn();
+        return !(finding = true);
+    };
+    for (bool hasLooked = false, isAborted = false;;) {
+        if (condition()) {
+            passOn();
+            return true;
+        }
+        if (m_ended) return leave(io.found.closed);
+        if (isAborted) return leave(io.found.aborted);
+        const uint32_t waited = platform::tickCount() - start;
+        if (waited >= limit && hasLooked) return leave(io.found.timedOut);
+        const uint32_t step = std::min(stepMs, limit - std::min(waited, limit));
+        hasLooked = true;
+        if (!m_isRead) {
+            Reading reading(*this, lock);
+            if (!move(step, log)) m_ended = true;
+            isAborted = io.queryAbort(log);
+        } else if (step > 0) {
+            Waiter self{condition, {}};
+            m_waiters.push_back(&self);
+            const bool isCalled =
+                self.called.wait_for(lock, std::chrono::milliseconds(step), [&] { return self.isCalled; });
+            std::erase(m_waiters, &self);
+            if (isCalled) continue;
+            lock.unlock();  // the application takes its time
+            isAborted = io.queryAbort(log);
+            lock.lock();
+        }
+    }
+}
+
+SshPackets::Reading::Reading(SshPackets& packets, std::unique_lock<std::mutex>& lock)
+    : m_packets(packets), m_lock(lock) {
+    m_packets.m_isRead = true;
+    m_lock.unlock();
+}
+
+SshPackets::Reading::~Reading() {
+    m_lock.lock();
+    m_packets.m_isRead = false;
+    m_packets.callWhoIsServed();
+}
+
+void SshPackets::callWhoIsServed() {
+    for (Waiter* waiter : m_waiters) {
+        if (waiter->isCalled || !(m_ended || waiter->condition())) continue;
+        waiter->isCalled = true;
+        waiter->called.notify_one();
+    }
+}
+
+// Somebody leaves: one of the others reads on.
+void SshPackets::passOn() {
+    if (m_isRead || m_waiters.empty()) return;
+    m_waiters.front()->isCalled = true;
+    m_waiters.front()->called.notify_one();
+}
+
+void SshPackets::noticeChange() {
+    std::lock_guard lock(m_waitLock);
+    callWhoIsServed();
+    if (m_isRead) interrupt();
+}
+
+void SshPackets::end(LogBase& log) {
+    m_ended = true;
+    close(log);
+    noticeChange();
+}
+
+void SshPackets::disconnected(uint32_t code, TextView reason) {
+    std::lock_guard lock(m_waitLock);
+    m_disconnect.emplace(code, reason.view());
+}
+
+bool SshPackets::getDisconnect(uint32_t& code, StringBuffer& reason) const {
+    std::lock_guard lock(m_waitLock);
+    code = m_disconnect ? m_disconnect->first : 0;
+    reason.setString(m_disconnect ? TextView(m_disconnect->second) : "");
+    return m_disconnect.has_value();
+}
+
+SshPackets::Receiver::Verdict SshPackets::deliver(Bytes payload, LogBase& log) {
+    return m_receiver ? m_receiver->messageReceived(payload, log) : Receiver::Verdict::unknown;
+}
+
+}  // namespace quarvel

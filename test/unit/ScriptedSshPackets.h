@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "ssh/transport/SshMessages.h"
+#include "ssh/transport/SshPackets.h"
+
+namespace quarvel {
+
+// An SSH connection without a network and keys: a test plays the server, message by message.
+//
+//     auto server = makeRef<ScriptedSshPackets>();
+//     server->setReceiver(&channels);
+//     server->answer = [&](std::string_view message) {        // to each message that is sent
+//         if (message[0] == SshMessage::channelOpen) server->arrives(confirmation);
+//     };
+//
+// What arrives is delivered by whoever waits. Any thread may let something arrive.
+class ScriptedSshPackets final : public SshPackets {
+public:
+    std::function<void(std::string_view message)> answer;
+    std::vector<std::string> sent;  // look at it while nobody sends
+    StringBuffer version = "SSH-2.0-Script";
+    bool takes = true;  // else what is sent waits, as for a server that reads nothing; set it before others use this
+
+    void arrives(std::string_view message) {
+        std::lock_guard lock(m_lock);
+        m_arrived.emplace_back(message);
+        m_news.notify_all();
+    }
+    // After what has arrived
+    void closes() {
+        std::lock_guard lock(m_lock);
+        m_closed = true;
+        m_news.notify_all();
+    }
+    // The server takes leave, and closes.
+    void disconnects(uint32_t code, TextView reason) {
+        disconnected(code, reason);
+        closes();
+    }
+    // The server reads again what was held up.
+    void takesAgain() {
+        takes = true;
+        m_gone = m_posted.load();
+        interrupt();
+    }
+
+    const StringBuffer& serverVersion() const override { return version; }
+    bool getSockName(StringBuffer& address, int& port, LogBase&) const override {
+        address.setString("127.0.0.1");
+        port = 40000;
+        return true;
+    }
+
+private:
+    bool queue(Bytes payload, LogBase&) override {
+        const std::string_view message(reinterpret_cast<const char*>(payload.data()), payload.size());
+        {
+            std::lock_guard lock(m_lock);
+            if (m_closed && m_arrived.empty()) return false;
+            sent.emplace_back(message);
+            ++m_posted;
+            if (takes) ++m_gone;
+        }
+        if (answer) answer(message);
+        return true;
+    }
+    bool move(uint32_t waitMs, LogBase& log) override {
+        std::unique_lock lock(m_lock);
+        m_news.wait_for(lock, std::chrono::milliseconds(waitMs),
+                        [&] { return m_closed || m_interrupted || !m_arrived.empty(); });
+        m_interrupted = false;
+        while (!m_arrived.empty()) {
+            const std::string message = std::move(m_arrived.front());
+            m_arrived.pop_front();
+            lock.unlock();
+            const Bytes payload(reinterpret_cast<const uint8_t*>(message.data()), message.size());
+            const auto verdict = deliver(payload, log);
+            if (verdict == Receiver::Verdict::broken) return false;
+            if (verdict == Receiver::Verdict::unknown) post("UNIMPLEMENTED", unimplemented, log);
+            lock.lock();
+        }
+        return !m_closed;
+    }
+    void interrupt() override {
+        std::lock_guard lock(m_lock);
+        m_interrupted = true;
+        m_news.notify_all();
+    }
+    void close(LogBase&) override { closes(); }
+
+    static constexpr uint8_t unimplemented[] = {SshMessage::unimplemented, 0, 0, 0, 0};
+
+    std::mutex m_lock;
+    std::condition_variable m_news;
+    std::deque<std::string> m_arrived;
+    bool m_closed = false, m_interrupted = false;
+};
+
+}  // namespace quarvel
