@@ -309,7 +309,7 @@ TEST(Mime, SavesPartsUnderNamesOfTheirOwn) {
     mail->extractPartsToFiles(folder, paths, noLog);
     std::string names;
     for (auto& path : paths) names += std::string(path->view().substr(strlen(folder))) + " ";
-    EXPECT_EQ(names, "/a.txt /a_2.txt /part_3.txt /a_3.txt /part_5.txt ");
+    EXPECT_EQ(names, "/a.txt /a_2.txt /part_3.txt /a_3.txt /part_5.txt /" + std::string(240, 'n') + " ");
     DataBuffer data;
     EXPECT_TRUE(data.loadFileUtf8(std::string(folder) + "/a_2.txt", noLog) && data.text() == "\xFC");
     EXPECT_EQ(std::system(("rm -r " + std::string(folder)).c_str()), 0);
