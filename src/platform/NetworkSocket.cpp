@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/Clock.h"
+#include "platform/Wakeup.h"
 
 namespace quarvel::platform {
 
@@ -232,20 +233,23 @@ bool outgoingAddress(NetworkAddress& out) {
     return socket && socket->connect(documentation) && socket->localAddress(out);
 }
 
-int waitForSockets(std::span<SocketWait> sockets, bool forReading, uint32_t timeoutMs) {
-    pollfd one{};
-    std::vector<pollfd> many(sockets.size() > 1 ? sockets.size() : 0);
-    pollfd* const first = many.empty() ? &one : many.data();
-    for (size_t i = 0; i < sockets.size(); ++i)
-        first[i] = {sockets[i].socket->number(), short(forReading ? POLLIN : POLLOUT), 0};
+int waitForSockets(std::span<SocketWait> waits, uint32_t timeoutMs) {
+    pollfd few[4] = {};
+    std::vector<pollfd> many(waits.size() > std::size(few) ? waits.size() : 0);
+    pollfd* const first = many.empty() ? few : many.data();
+    for (size_t i = 0; i < waits.size(); ++i) {
+        const SocketWait& wait = waits[i];
+        first[i] = {wait.socket ? wait.socket->number() : wait.wakeup->number(),
+                    short(wait.forReading ? POLLIN : POLLOUT), 0};
+    }
     const uint32_t start = tickCount();
     int ready;
     for (uint32_t left = timeoutMs;; left = timeoutMs - std::min(timeoutMs, tickCount() - start)) {
-        ready = ::poll(first, sockets.size(), int(std::min<uint32_t>(left, INT32_MAX)));
+        ready = ::poll(first, waits.size(), int(std::min<uint32_t>(left, INT32_MAX)));
         if (ready >= 0 || errno != EINTR) break;
     }
     succeeded(ready);
-    for (size_t i = 0; i < sockets.size(); ++i) sockets[i].ready = ready > 0 && first[i].revents;
+    for (size_t i = 0; i < waits.size(); ++i) waits[i].ready = ready > 0 && first[i].revents;
     return ready;
 }
 

@@ -89,12 +89,15 @@ private:
 // The IPv4 address from which this machine would reach the world. Nothing is sent for it.
 bool outgoingAddress(NetworkAddress& out);
 
-// Waits until one of the sockets is ready, or until the time is over. A socket that failed, or whose peer closed, is
-// ready. The result is how many are, or -1.
+// Waits until one of these is ready, or until the time is over. A socket that failed, or whose peer closed, is ready.
+// Each wait has a socket or a wake-up; several may have the same. The result is how many are ready, or -1.
+class Wakeup;
 struct SocketWait {
     const Socket* socket;
+    bool forReading = true;  // else for writing
+    const Wakeup* wakeup = nullptr;
     bool ready = false;
 };
-int waitForSockets(std::span<SocketWait> sockets, bool forReading, uint32_t timeoutMs);
+int waitForSockets(std::span<SocketWait> waits, uint32_t timeoutMs);
 
 }  // namespace quarvel::platform

@@ -225,12 +225,12 @@ TEST_F(QuarvelSocketTest, SelectsTheReadyOnesInOrder) {
         set.addSocketWithId(*clients.back(), i);
     }
     EXPECT_FALSE(set.addSocketWithId(*clients[0], 0));
-    EXPECT_TRUE(set.fdSetSelect(true, 1000, io, log));
+    EXPECT_TRUE(set.fdSetSelect(1000, io, log));
     ASSERT_EQ(set.getCount(), 2u);
     EXPECT_EQ(set.getIdAt(0), 7);
     EXPECT_EQ(set.getIdAt(1), 90);
     QuarvelFdSet idle;
     idle.addSocketWithId(listener, 1);
-    EXPECT_TRUE(idle.fdSetSelect(true, 100, io, log));
+    EXPECT_TRUE(idle.fdSetSelect(100, io, log));
     EXPECT_EQ(idle.getCount(), 0u);
 }

@@ -8,6 +8,8 @@
 #include <string>
 
 #include "net/transport/Carrier.h"
+#include "net/transport/QuarvelFdSet.h"
+#include "platform/Wakeup.h"
 
 namespace quarvel {
 
@@ -29,13 +31,13 @@ public:
     void arrives(std::string_view bytes) {
         std::lock_guard lock(m_lock);
         m_arrived.append(bytes);
-        m_news.notify_all();
+        notify();
     }
     // After what has arrived
     void closes() {
         std::lock_guard lock(m_lock);
         m_ended = true;
-        m_news.notify_all();
+        notify();
     }
 
     static void join(ScriptedCarrier& a, ScriptedCarrier& b) {
@@ -55,6 +57,7 @@ public:
         if (count == 0 && most > 0) return ((io.found.closed = true), false);
         out.append(m_arrived.data(), count);
         m_arrived.erase(0, count);
+        if (m_arrived.empty() && !m_ended) m_readable->clear();
         return true;
     }
     bool send(std::span<const uint8_t> bytes, size_t& count, uint32_t, const SocketParams& io, LogBase&) override {
@@ -72,6 +75,10 @@ public:
         std::unique_lock lock(m_lock);
         return await(lock, timeoutMs) || ((io.found.timedOut = true), false);
     }
+    bool addWaits(QuarvelFdSet& set, int id, bool forReading) override {
+        set.addWakeup(forReading ? m_readable : m_writeable, id);
+        return true;
+    }
     bool isConnected(LogBase&) override {
         std::lock_guard lock(m_lock);
         return m_open && !(m_ended && m_arrived.empty());
@@ -83,14 +90,25 @@ public:
     }
 
 private:
+    void notify() {
+        m_news.notify_all();
+        m_readable->set();
+    }
     // Only another thread can bring more, so a script alone never waits; a line's end at most ten seconds.
     bool await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs) {
         const uint32_t limit = !m_other || timeoutMs == pollOnce ? 0 : timeoutMs ? std::min(timeoutMs, 10000u) : 10000;
         return m_news.wait_for(lock, std::chrono::milliseconds(limit), [&] { return m_ended || !m_arrived.empty(); });
     }
 
+    static std::shared_ptr<platform::Wakeup> openSet() {
+        auto wakeup = platform::Wakeup::open();
+        wakeup->set();
+        return wakeup;
+    }
+
     std::mutex m_lock;
     std::condition_variable m_news;
+    const std::shared_ptr<platform::Wakeup> m_readable = platform::Wakeup::open(), m_writeable = openSet();
     std::string m_arrived;
     bool m_ended = false;
     std::atomic<bool> m_open{true};

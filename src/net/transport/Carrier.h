@@ -6,6 +6,7 @@
 
 namespace quarvel {
 
+class QuarvelFdSet;
 class QuarvelSocket;
 
 // One layer of a connection: TCP, TLS, an SSH channel, or a script in a test. One thread may receive while another
@@ -24,6 +25,11 @@ public:
     virtual bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) = 0;
     // Bytes that were received and are held back here or below: the kernel no longer calls them readable.
     virtual bool holdsReceived() const { return below() && below()->holdsReceived(); }
+    // Adds what to wait for, beside other things, until a receive or a send may find something new. What it finds may
+    // also be nothing, since the layers share it. False without a connection.
+    virtual bool addWaits(QuarvelFdSet& set, int id, bool forReading) {
+        return below() && below()->addWaits(set, id, forReading);
+    }
     virtual bool isConnected(LogBase& log) = 0;
     // Tells the peer that nothing more comes; one can go on receiving.
     virtual bool sendFinOnly(LogBase& log) { return !below() || below()->sendFinOnly(log); }

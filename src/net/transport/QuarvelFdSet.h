@@ -6,23 +6,31 @@
 
 namespace quarvel {
 
-// Sockets to wait on at once, each with its owner's number. After a wait it holds those that are ready, in their order.
-// It keeps them from being freed meanwhile, so a socket that somebody closes is ready, and no stranger takes its place.
+namespace platform {
+class Wakeup;
+}
+
+// What to wait for at once: sockets and wake-ups, each with its owner's number, of which one may have several. After a
+// wait it holds those that are ready, in their order. It keeps them from being freed meanwhile, so a socket that
+// somebody closes is ready, and no stranger takes its place.
 class QuarvelFdSet {
 public:
-    // False without a connection. One that is there already stays as it is.
-    bool addSocketWithId(const QuarvelSocket& socket, int id);
+    // False without a connection.
+    bool addSocketWithId(const QuarvelSocket& socket, int id, bool forReading = true);
+    void addWakeup(std::shared_ptr<platform::Wakeup> wakeup, int id);
     void clearSets() { m_members.clear(); }
     size_t getCount() const { return m_members.size(); }
     int getIdAt(size_t index) const { return index < m_members.size() ? m_members[index].id : -1; }
 
     // An end of the time and an abort are successes with nothing ready.
-    bool fdSetSelect(bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool fdSetSelect(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
 private:
     struct Member {
-        QuarvelSocket::Handle handle;
+        QuarvelSocket::Handle handle;  // or
+        std::shared_ptr<platform::Wakeup> wakeup;
         int id;
+        bool forReading;
     };
     std::vector<Member> m_members;
 };

@@ -53,6 +53,7 @@ public:
         return sendBytes(bytes, 0, sent, timeoutMs, io, log);
     }
     bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) override;
+    bool addWaits(QuarvelFdSet& set, int id, bool forReading) override;
     bool isConnected(LogBase& log) override;
     bool sendFinOnly(LogBase& log) override;
     bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) override {

@@ -37,8 +37,8 @@ size_t pieceUnder(int64_t limit, size_t most) {
 }
 
 bool isReady(const platform::Socket& socket, bool forReading, uint32_t waitMs) {
-    platform::SocketWait wait{&socket};
-    return platform::waitForSockets({&wait, 1}, forReading, waitMs) != 0;
+    platform::SocketWait wait{&socket, forReading};
+    return platform::waitForSockets({&wait, 1}, waitMs) != 0;
 }
 
 bool failFatally(const SocketParams& io, const char* text, LogBase& log) {
@@ -312,23 +312,29 @@ bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, cons
 
 // Many sockets
 
-bool QuarvelFdSet::addSocketWithId(const QuarvelSocket& socket, int id) {
-    const auto handle = socket.handle();
-    if (!handle) return false;
-    const bool there =
-        std::any_of(m_members.begin(), m_members.end(), [&](const Member& member) { return member.handle == handle; });
-    if (!there) m_members.push_back({handle, id});
-    return true;
+bool QuarvelSocket::addWaits(QuarvelFdSet& set, int id, bool forReading) {
+    return set.addSocketWithId(*this, id, forReading);
 }
 
-bool QuarvelFdSet::fdSetSelect(bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+bool QuarvelFdSet::addSocketWithId(const QuarvelSocket& socket, int id, bool forReading) {
+    const auto handle = socket.handle();
+    if (handle) m_members.push_back({handle, nullptr, id, forReading});
+    return handle != nullptr;
+}
+
+void QuarvelFdSet::addWakeup(std::shared_ptr<platform::Wakeup> wakeup, int id) {
+    if (wakeup) m_members.push_back({nullptr, std::move(wakeup), id, true});
+}
+
+bool QuarvelFdSet::fdSetSelect(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     if (m_members.empty()) return fail(log, "No sockets exists for fdSetSelect.");
     std::vector<platform::SocketWait> waits;
-    for (const Member& member : m_members) waits.push_back({member.handle.get()});
+    for (const Member& member : m_members)
+        waits.push_back({member.handle.get(), member.forReading, member.wakeup.get()});
     const uint64_t start = platform::tickCount64();
     int ready = 0;
     for (uint64_t waited = 0;;) {
-        ready = platform::waitForSockets(waits, forReading, uint32_t(std::min<uint64_t>(timeoutMs - waited, stepMs)));
+        ready = platform::waitForSockets(waits, uint32_t(std::min<uint64_t>(timeoutMs - waited, stepMs)));
         waited = std::min<uint64_t>(platform::tickCount64() - start, timeoutMs);
         if (ready != 0 || waited >= timeoutMs) break;
         if (io.queryAbort(log)) {

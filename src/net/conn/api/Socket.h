@@ -266,7 +266,7 @@ private:
     bool waitForMembers(bool forReading, uint32_t timeoutMs, std::vector<int>& ready, const SocketParams& io,
                         LogBase& log);
     int selectMembers(const char* method, std::vector<int> Set::*result, int timeoutMs, ProgressEvent* progress);
-    bool addTo(QuarvelFdSet& sockets) const;
+    bool addTo(QuarvelFdSet& sockets, bool forReading) const;
     void removeMember(const ClsSocket& member);
 
     size_t receivePacketSize() const { return m_receivePacketSize > 0 ? size_t(m_receivePacketSize) : 4096; }

@@ -23,11 +23,12 @@ bool ClsSocket::waitForMembers(bool forReading, uint32_t timeoutMs, std::vector<
     for (uint32_t waited = 0;; waited = ProgressMonitor::clock() - start) {
         QuarvelFdSet sockets;
         for (auto& member : members)
-            if (!member->addTo(sockets)) removeMember(*member);
+            if (!member->addTo(sockets, forReading)) removeMember(*member);
         if (sockets.getCount() == 0) return fail(log, "No valid sockets in set for select.");
-        if (!sockets.fdSetSelect(forReading, timeoutMs - std::min(waited, timeoutMs), io, log)) return false;
+        if (!sockets.fdSetSelect(timeoutMs - std::min(waited, timeoutMs), io, log)) return false;
         if (sockets.getCount() == 0) return true;
-        for (size_t i = 0; i < sockets.getCount(); ++i) ready.push_back(sockets.getIdAt(i));
+        for (size_t i = 0; i < sockets.getCount(); ++i)  // of one member several things may be
+            if (const int id = sockets.getIdAt(i); ready.empty() || ready.back() != id) ready.push_back(id);
         // What came for TLS itself is no data.
         if (forReading)
             std::erase_if(ready, [&](int id) {
@@ -39,11 +40,10 @@ bool ClsSocket::waitForMembers(bool forReading, uint32_t timeoutMs, std::vector<
     }
 }
 
-bool ClsSocket::addTo(QuarvelFdSet& sockets) const {
+bool ClsSocket::addTo(QuarvelFdSet& sockets, bool forReading) const {
     const Ref<Socket2> connection = getConnectionRef();
     const Ref<Carrier> carrier = connection ? connection->top() : nullptr;
-    const QuarvelSocket* socket = carrier ? carrier->tcp() : nullptr;
-    return socket && sockets.addSocketWithId(*socket, m_objectId);
+    return carrier && carrier->addWaits(sockets, m_objectId, forReading);
 }
 
 int ClsSocket::SelectForReading(int timeoutMs, ProgressEvent* progress) {
