@@ -1,5 +1,7 @@
 // Writes e-mail addresses as header fields hold them.
 
+#include <algorithm>
+
 #include "core/LogBase.h"
 #include "header/EmailAddress.h"
 #include "text/ContentCoding.h"
@@ -42,6 +44,12 @@ void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, String
 }
 
 }  // namespace
+
+bool readsWellAsQ(int codePage) {
+    constexpr int others[] = {932, 936, 949, 950, 874, 1361, 52936, 1200, 1201, 28596, 1256, 20866, 21866};
+    return (codePage < 50001 || codePage > 64999) &&
+           std::find(std::begin(others), std::end(others), codePage) == std::end(others);
+}
 
 bool _qvEmailAddress::emitOneAsMimeField(StringBuffer& out, const Form& form, LogBase& log) const {
     if (displayName.isEmpty()) {

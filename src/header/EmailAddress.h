@@ -8,6 +8,10 @@ namespace quarvel {
 class ClsXml;
 class LogBase;
 
+// Whether encoded words are best in the form that leaves letters as they are: not for those with several bytes a
+// character, nor for other scripts.
+bool readsWellAsQ(int codePage);
+
 // One address of an e-mail: a display name and the address proper, without angle brackets.
 //
 // The readers take what people and programs write: names with commas and "@" in them, quoted local parts, addresses

@@ -19,13 +19,6 @@ constexpr std::string_view blanks = " \t\r\n";
 
 bool is7bit(std::string_view text) { return asciiRun(text) == text.size(); }
 
-// Code pages whose text is better read as base64: those with several bytes a character, and other scripts.
-bool prefersBase64(int codePage) {
-    constexpr int others[] = {932, 936, 949, 950, 874, 1361, 52936, 1200, 1201, 28596, 1256, 20866, 21866};
-    return (codePage >= 50001 && codePage <= 64999) ||
-           std::find(std::begin(others), std::end(others), codePage) != std::end(others);
-}
-
 // ";" and "=" between parameters; quotes hide them, and a backslash the next character.
 size_t findOutsideQuotes(std::string_view text, std::string_view delimiters) {
     bool quoted = false;
@@ -118,7 +111,7 @@ private:
                              codePage == codepage::utf16BE
                          ? codepage::utf8
                          : codePage;
-        m_useQ = codePage == codepage::utf8 ? m_is7bit : codePage != codepage::ascii && !prefersBase64(codePage);
+        m_useQ = codePage == codepage::utf8 ? m_is7bit : codePage != codepage::ascii && readsWellAsQ(codePage);
         if (m_is7bit || m_codePage == codepage::utf8 || canHold(m_codePage, value)) return;
         constexpr int latin2 = 28592;
         bool isWestern = m_codePage == codepage::latin1 || m_codePage == codepage::windows1252;

@@ -9,7 +9,7 @@
 #include "io/SysTime.h"
 #include "mail/email/EmailParts.h"
 #include "mail/mime/ExpressionToken.h"
-#include "mail/mime/MimeMessage2.h"
+#include "mail/mime/MimeWriter.h"
 #include "mail/mime/UnwrapInfo.h"
 
 namespace quarvel {
@@ -183,9 +183,13 @@ public:
 private:
     Email2() : m_root(MimeMessage2::createNewObject()) {}
 
+    class Settling;
+
+    static bool keepsAscii(int codePage);  // whether ASCII text is the same bytes in it
     _qvEmailAddress::Form addressForm() const;
     void writeFrom(LogBase& log);
     void writeRecipients(Kind kind, TextView name, LogBase& log);
+    MimeWriter::Settings writerSettings(TextView skippedPrefix) const;
 
     Part m_root;
     _qvEmailAddress m_from;

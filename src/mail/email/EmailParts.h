@@ -23,7 +23,7 @@ bool isMixedLike(const MimeMessage2& part);  // and some that are rare, with a t
 // The part itself or one in it, at most four levels below. The depth is that of the part, if not a mail's root.
 MimeMessage2* findEnclosure(MimeMessage2& part, Enclosure kind, int depth = 0);
 // Where an HTML text stands with its images
-MimeMessage2* findRelatedEnclosure(MimeMessage2& part);
+inline MimeMessage2* findRelatedEnclosure(MimeMessage2& part) { return findEnclosure(part, Enclosure::related); }
 
 // Places. A part that is in no other has the index -1, and stays where it is.
 int indexInParent(const MimeMessage2& part);

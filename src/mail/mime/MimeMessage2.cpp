@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "core/Ascii.h"
+#include "core/Crc32.h"
 #include "core/LogBase.h"
 #include "header/Boundary.h"
 #include "header/EmailAddress.h"
@@ -56,6 +57,7 @@ void MimeMessage2::clear() {
     m_body.clearWithDeallocate();
     m_rawLender.reset();
     m_bodyLender.reset();
+    m_watchedSum = 0;
     m_fileCharset.clear();
     m_contentType.clear();
     m_header.clear();
@@ -82,6 +84,7 @@ void MimeMessage2::takeContentsOf(MimeMessage2& other, LogBase&) {
     m_header.copyFrom(other.m_header);
     m_body.takeDb(other.m_body);
     m_rawMime.takeDb(other.m_rawMime);
+    m_watchedSum = other.m_watchedSum;
     for (Part& part : parts) addPart(std::move(part));
 }
 
@@ -110,6 +113,7 @@ MimeMessage2::Part MimeMessage2::clone() {
     copy->m_transferEncoding = m_transferEncoding;
     copy->m_contentId = m_contentId;
     copy->m_useMmDescription = m_useMmDescription;
+    copy->m_watchedSum = m_watchedSum;
     copy->m_header.copyFrom(m_header);
     copyShared(m_body, m_bodyLender, copy->m_body, copy->m_bodyLender);
     copyShared(m_rawMime, m_rawLender, copy->m_rawMime, copy->m_rawLender);
@@ -158,6 +162,23 @@ int MimeMessage2::getHeight() const {
     int height = 0;
     for (const Part& part : m_parts) height = std::max(height, part->getHeight() + 1);
     return height;
+}
+
+uint64_t MimeMessage2::checksum() const {
+    uint64_t sum = 1;
+    auto add = [&](const void* bytes, size_t size) {
+        constexpr uint64_t prime = 0x100000001B3;
+        sum = (sum ^ (uint64_t(size) << 32 | crc32(0, bytes, size))) * prime;
+    };
+    for (int i = 0; i < m_header.getNumFields(); ++i)
+        for (const StringBuffer* text : {&m_header.getFieldAt(i)->name(), &m_header.getFieldAt(i)->value()})
+            add(text->getString(), text->getSize());
+    add(m_body.getData(), m_body.getSize());
+    for (const Part& part : m_parts) {
+        uint64_t inner = part->checksum();
+        add(&inner, sizeof inner);
+    }
+    return sum == 0 ? 1 : sum;
 }
 
 size_t MimeMessage2::getHeapSize(bool withParts) const {
@@ -218,15 +239,15 @@ void MimeMessage2::getHeaderAddresses(TextView name, ExtPtrArray<_qvEmailAddress
     for (int i = first; i < list.getSize(); ++i) list.elementAt(i)->displayName.qbDecodeToUtf8();
 }
 
-void MimeMessage2::addHeaderField(TextView name, TextView value, LogBase& log) {
+void MimeMessage2::addHeaderField(TextView name, TextView value, LogBase& log, bool atTop) {
     if (name.isNone()) return;
-    m_header.appendMimeField(trimmed(name), value.isNone() ? "" : trimmed(value), log);
+    m_header.addMimeField(trimmed(name), value.isNone() ? "" : trimmed(value), atTop, log);
     refreshCachedField(trimmed(name), log);
 }
 
-void MimeMessage2::setHeaderField(TextView name, TextView value, LogBase& log) {
+void MimeMessage2::changeHeaderField(TextView name, TextView value, const MimeHeader::Change& change, LogBase& log) {
     if (name.isNone()) return;
-    m_header.replaceMimeFieldUtf8(trimmed(name), trimmed(value), log);
+    m_header.replaceOrAddMimeField(trimmed(name), trimmed(value), change, log);
     refreshCachedField(trimmed(name), log);
 }
 

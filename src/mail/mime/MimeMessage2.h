@@ -71,8 +71,9 @@ public:
     // Saves each attachment and other named part. Lists the paths of those that could be.
     void extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const;
 
-    // As XML, with an element "mime_message" for each part. The node becomes the part.
-    bool getMimeXml(ClsXml& node, LogBase& log) const;
+    // As XML, with an element "mime_message" for each part. The node becomes the part. Recipients whom no field names
+    // may join the header.
+    bool getMimeXml(ClsXml& node, LogBase& log, const ExtPtrArray<_qvEmailAddress>* hiddenRecipients = nullptr) const;
     bool getMimeXmlSb(StringBuffer& out, LogBase& log) const;
     // The root, or the first element below it, that has the tag; none where there is none.
     static Part createFromXml(TextView xml, TextView rootTag, bool addPreamble, LogBase& log);
@@ -89,8 +90,10 @@ public:
     bool getHeaderFieldParam(TextView fieldName, TextView paramName, StringBuffer& out) const;
     void getHeaderAddresses(TextView name, ExtPtrArray<_qvEmailAddress>& list, LogBase& log) const;  // appends
     int getHeaderCodePage() const { return m_header.getCodePage(); }
-    void addHeaderField(TextView name, TextView value, LogBase& log);  // beside others of that name
-    void setHeaderField(TextView name, TextView value, LogBase& log);  // an empty value removes them
+    void addHeaderField(TextView name, TextView value, LogBase& log, bool atTop = false);  // beside others of that name
+    void setHeaderField(TextView name, TextView value, LogBase& log) { changeHeaderField(name, value, {}, log); }
+    // Without a wish for empty fields, an empty value removes all of that name.
+    void changeHeaderField(TextView name, TextView value, const MimeHeader::Change& change, LogBase& log);
     void removeHeaderField(TextView name, bool all);
     void removeNonContentFields() { m_header.keepOnlyContentFields(); }
     void moveHeaderFieldToEnd(TextView name) { m_header.moveFieldToEnd(name); }
@@ -105,7 +108,7 @@ public:
     void setContentType(TextView type, bool rewrite, LogBase& log);
     // What is none stays; a boundary goes from what is no multipart.
     struct TypeFields {
-        TextView type, name, protocol, micalg, boundary, smimeType, typeParam;
+        TextView type{}, name{}, protocol{}, micalg{}, boundary{}, smimeType{}, typeParam{};
     };
     void setContentTypeFields(const TypeFields& fields, LogBase& log);
     void setNewContentType(const TypeFields& fields, LogBase& log);  // all other parameters go, the charset stays
@@ -188,10 +191,13 @@ public:
     void getFileContent(DataBuffer& out) const;                               // text in its charset; appends
     void getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const;  // appends
 
-    // The bytes of a signed part, as they came. Whatever changes in the part, these are written.
+    // The bytes of a signed part, as they came. Whatever changes in the part, these are written, unless it was told to
+    // watch for changes: then the first one ends that.
     DataBuffer& getRawMimeDb() { return m_rawMime; }
     const DataBuffer& getRawMimeDb() const { return m_rawMime; }
     void setRawMime(std::span<const uint8_t> bytes) { (m_rawMime.clear(), m_rawMime.append(bytes)); }
+    void watchForChanges() { m_watchedSum = checksum(); }
+    bool hasValidRawMime() const { return !m_rawMime.isEmpty() && (m_watchedSum == 0 || m_watchedSum == checksum()); }
 
     // The content and its fields become the first part of a new multipart here; the other fields stay.
     void wrapContent(TextView multipartType, LogBase& log);
@@ -247,6 +253,7 @@ private:
     static void copyShared(DataBuffer& from, Lender& lender, DataBuffer& to, Lender& toLender);
 
     static uint64_t nextId();
+    uint64_t checksum() const;  // of all that would be written, never 0
     static Part createFromXmlNode(const TreeNode& node, bool addPreamble, int& depthLeft, LogBase& log);
     void insertPart(size_t at, Part part);
     void joinIndex(Index* index);
@@ -279,6 +286,7 @@ private:
     StringBuffer m_contentId;
     std::vector<Part> m_parts;
     bool m_useMmDescription = false;
+    uint64_t m_watchedSum = 0;  // 0: nobody watches
     Lender m_bodyLender, m_rawLender;
 };
 

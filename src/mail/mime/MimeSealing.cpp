@@ -1,7 +1,6 @@
 #include "mail/mime/MimeSealing.h"
 
 #include "crypto/random/Random.h"
-#include "mail/mime/MimeWriter.h"
 
 namespace quarvel {
 
@@ -40,8 +39,9 @@ TextView orElse(const StringBuffer& name, TextView other) { return name.isEmpty(
 
 void MimeSealing::write(const MimeMessage2& part, DataBuffer& mime, LogBase& log) const {
     OutputDataBuffer out(mime);
-    MimeWriter(out, {.contentFieldsOnly = fields == outside, .mailTexts = mailTexts}, nullptr, log)
-        .message(part, false);
+    MimeWriter::Settings settings = writing;
+    settings.contentFieldsOnly = fields == outside;
+    MimeWriter(out, settings, nullptr, log).message(part, false);
 }
 
 bool MimeSealing::sign(const DataBuffer& mime, bool detached, const Ref<Certificate>& signer, SystemCerts& store,

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "mail/mime/MimeMessage2.h"
+#include "mail/mime/MimeWriter.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/CmsSigning.h"
 #include "pki/cms/Enveloping.h"
@@ -22,9 +22,9 @@ public:
     CmsSigning signing;
     EnvelopeSettings envelope;
     const _clsCades cades;
-    bool mailTexts = false;  // MimeWriter.h
-    bool xPkcs7 = false;     // the older names "application/x-pkcs7-…"
-    StringBuffer filename;   // of the part with the signature or the encrypted bytes; empty: "smime.p7s", "smime.p7m"
+    MimeWriter::Settings writing;  // of the content
+    bool xPkcs7 = false;           // the older names "application/x-pkcs7-…"
+    StringBuffer filename;  // of the part with the signature or the encrypted bytes; empty: "smime.p7s", "smime.p7m"
 
     // The content, readable by everybody, and its signature beside it
     bool signBeside(MimeMessage2& part, const Ref<Certificate>& signer, SystemCerts& store, const _qvIoParams& io,

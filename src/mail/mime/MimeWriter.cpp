@@ -53,8 +53,7 @@ size_t estimateSize(const MimeMessage2& part) {
 MimeWriter::Body::Body(const MimeMessage2& part, const Settings& settings, LogBase& log) {
     if (part.getNumParts() > 0 || part.isMultipart()) return;
     choose(part, settings, log);
-    if (!settings.mailTexts || !part.isText() || part.isAttachment() || MimeMessage2::isWide(part.getCodePage()))
-        return;
+    if (!settings.isMailText || !settings.isMailText(part) || MimeMessage2::isWide(part.getCodePage())) return;
     const DataBuffer& written = isConverted ? converted : part.getBodyDb();
     StringBuffer text;
     if (written.hasBareLineEnding()) {
@@ -192,7 +191,7 @@ void MimeWriter::body(const MimeMessage2& part, const Body& how) {
     for (int i = 0; i < part.getNumParts() && m_good; ++i) {
         const MimeMessage2& inner = *part.getPart(i);
         m_text.append3("--", part.getBoundary(), "\r\n");
-        if (i == 0 && part.getContentType().equals("multipart/signed") && !inner.getRawMimeDb().isEmpty())
+        if (i == 0 && part.getContentType().equals("multipart/signed") && inner.hasValidRawMime())
             appendKept(inner.getRawMimeDb().text(), inner);
         else
             this->part(inner, false, false);

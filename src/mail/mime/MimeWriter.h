@@ -15,8 +15,9 @@ public:
         bool contentFieldsOnly = false;    // in the first header: all that is signed or encrypted
         TextView skippedPrefix = nullptr;  // of header fields that stay here
         int fieldCodePage = 0;             // of encoded words; 0: each part's own
-        // As mail wants texts: with CR LF at their line ends, and HTML that names the charset in which it is written.
-        bool mailTexts = false;
+        // Tells the texts that people read from other parts. They are written as mail wants them: with CR LF at their
+        // line ends, and HTML that names the charset in which it is written.
+        bool (*isMailText)(const MimeMessage2& part) = nullptr;
     };
 
     MimeWriter(_qvOutput& out, const Settings& settings, const _qvIoParams& io, LogBase& log)

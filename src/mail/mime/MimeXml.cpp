@@ -112,18 +112,18 @@ void forEachMessage(const TreeNode& root, TextView tag, Found found) {
 
 }  // namespace
 
-bool MimeMessage2::getMimeXml(ClsXml& node, LogBase& log) const {
+bool MimeMessage2::getMimeXml(ClsXml& node, LogBase& log, const ExtPtrArray<_qvEmailAddress>* hiddenRecipients) const {
     LogContextExitor context(log, "getMimeXml");
     // Only a single body has an encoding, whatever the header says.
     bool isBase64 = !isMultipart() && m_transferEncoding.equalsNoCase("base64");
     bool isQuotedPrintable = !isMultipart() && m_transferEncoding.equalsNoCase("quoted-printable");
     bool isPlain = !isBase64 && !isQuotedPrintable && isXmlText(m_body.text());
     if (isBase64 || isQuotedPrintable || isPlain) {
-        if (!m_header.mimeHeaderToXml(node, getCodePage(), nullptr, log)) return false;
+        if (!m_header.mimeHeaderToXml(node, getCodePage(), hiddenRecipients, log)) return false;
     } else {
         MimeHeader header(m_header);
         header.replaceMimeFieldUtf8("Content-Transfer-Encoding", "base64", log);
-        if (!header.mimeHeaderToXml(node, getCodePage(), nullptr, log)) return false;
+        if (!header.mimeHeaderToXml(node, getCodePage(), hiddenRecipients, log)) return false;
     }
     Ref<ClsXml> body = node.newChildAtUtf8(INT_MAX, "body", nullptr);
     if (!body) return false;

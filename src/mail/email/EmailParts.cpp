@@ -1,0 +1,82 @@
+#include "mail/email/EmailParts.h"
+
+#include "core/LogBase.h"
+
+namespace quarvel {
+
+bool isEnclosure(const MimeMessage2& part, Enclosure kind) {
+    const StringBuffer& type = part.getContentType();
+    switch (kind) {
+        case Enclosure::mixed:
+            return type.equals("multipart/mixed") || type.equals("multipart/x-mixed-replace");
+        case Enclosure::alternative:
+            return type.equals("multipart/alternative");
+        case Enclosure::related:
+            return type.equals("multipart/related");
+        case Enclosure::digest:
+            return type.equals("multipart/digest");
+        case Enclosure::report:
+            return type.equals("multipart/report");
+    }
+    return false;
+}
+
+bool isMixedLike(const MimeMessage2& part) {
+    const StringBuffer& type = part.getContentType();
+    return isEnclosure(part, Enclosure::mixed) || type.equals("multipart/encrypted") || type.equals("multipart/*") ||
+           type.equals("multipart/voice-message");
+}
+
+MimeMessage2* findEnclosure(MimeMessage2& part, Enclosure kind, int depth) {
+    constexpr int deepest = 3;
+    if (isEnclosure(part, kind)) return &part;
+    if (depth > deepest) return nullptr;
+    for (int i = 0; i < part.getNumParts(); ++i)
+        if (isEnclosure(*part.getPart(i), kind)) return part.getPart(i);
+    for (int i = 0; i < part.getNumParts(); ++i) {
+        if (part.getPart(i)->getNumParts() == 0) continue;
+        if (MimeMessage2* found = findEnclosure(*part.getPart(i), kind, depth + 1)) return found;
+    }
+    return nullptr;
+}
+
+int indexInParent(const MimeMessage2& part) {
+    const MimeMessage2* parent = part.getParent();
+    for (int i = 0; parent && i < parent->getNumParts(); ++i)
+        if (parent->getPart(i) == &part) return i;
+    return -1;
+}
+
+MimeMessage2::Part detachFromParent(MimeMessage2& part) {
+    return part.getParent() ? part.getParent()->detachPart(indexInParent(part)) : nullptr;
+}
+
+void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log) {
+    std::vector<MimeMessage2::Part> fromA, fromB;
+    while (a.getNumParts() > 0) fromA.push_back(a.detachPart(0));
+    while (b.getNumParts() > 0) fromB.push_back(b.detachPart(0));
+    for (auto& part : fromA) b.addPart(std::move(part));
+    for (auto& part : fromB) a.addPart(std::move(part));
+    StringBuffer typeOfA, typeOfB;
+    a.header().getMimeFieldUtf8("Content-Type", typeOfA);
+    b.header().getMimeFieldUtf8("Content-Type", typeOfB);
+    a.setHeaderField("Content-Type", typeOfB, log);
+    b.setHeaderField("Content-Type", typeOfA, log);
+}
+
+// The HTML text stands first.
+static int firstRelatedItem(const MimeMessage2& related) {
+    return related.getNumParts() > 0 && related.getPart(0)->getContentType().equals("text/html") ? 1 : 0;
+}
+
+int getNumRelatedItems(MimeMessage2& root) {
+    const MimeMessage2* related = findRelatedEnclosure(root);
+    return related ? related->getNumParts() - firstRelatedItem(*related) : 0;
+}
+
+MimeMessage2* getRelatedItem(MimeMessage2& root, int index) {
+    const MimeMessage2* related = findRelatedEnclosure(root);
+    return related && index >= 0 ? related->getPart(index + firstRelatedItem(*related)) : nullptr;
+}
+
+}  // namespace quarvel
