@@ -281,11 +281,14 @@ void Email2::getAllRecipientAddressesA(const Replacements& texts, ExtPtrArraySb&
 
 // Filters ask for it.
 void Email2::appendTerm(TextView name, StringBuffer& out) {
+    LogNull quiet;
+    StringBuffer value;
     DataBuffer body;
     if (!equalIgnoringCase(name, "body"))
-        root().header().getMimeFieldUtf8(name, out);
+        root().getHeaderField(name, value, quiet);
     else if (getBodyData(root(), body))
-        out.append(body.text());
+        value.takeDataBuffer(body);
+    out.appendSb(value);
 }
 
 }  // namespace quarvel

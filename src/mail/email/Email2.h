@@ -159,8 +159,8 @@ public:
     size_t estimateMimeSize() const;
     size_t estimateSignedSize() const;  // when it is sent as common says
 
-    // Security. The first three make new mails, and this one stays as it is. Certificates come from common, or from
-    // the store by the addresses.
+    // Security. The first three make new mails, ready to be sent, and this one stays as it is. Certificates come from
+    // common, or from the store by the addresses.
     Mail createMultipartSigned(const MimeSealing& how, SystemCerts& store, LogBase& log);
     Mail createSignedData(const MimeSealing& how, SystemCerts& store, LogBase& log);
     Mail createPkcs7Mime(const MimeSealing& how, SystemCerts& store, LogBase& log);
@@ -190,6 +190,11 @@ private:
     void writeFrom(LogBase& log);
     void writeRecipients(Kind kind, TextView name, LogBase& log);
     MimeWriter::Settings writerSettings(TextView skippedPrefix) const;
+    Mail copyToSeal(MimeSealing& how, LogBase& log);
+    bool findSigner(SystemCerts& store, const char* noneMessage, LogBase& log);
+    bool findRecipientCerts(SystemCerts& store, std::vector<Ref<Certificate>>& found, LogBase& log) const;
+    void quoteHeader(const StringBuffer& subject, LogBase& log);
+    void becomeAnswer(bool toSender, LogBase& log);
 
     Part m_root;
     _qvEmailAddress m_from;

@@ -53,7 +53,8 @@ MimeMessage2* findAlternative(MimeMessage2& root, TextView mediaType);       // 
 MimeMessage2* getHtmlBodyPart(MimeMessage2& root);                           // that a new HTML text replaces
 bool hasTextBody(MimeMessage2& root, TextView mediaType);                    // where a reader looks first
 MimeMessage2& getLeaf(MimeMessage2& part);                                   // the first part that is no enclosure
-bool getBodyData(const MimeMessage2& part, DataBuffer& out);                 // of the first text; appends
+MimeMessage2* findBodyPart(MimeMessage2& part);                              // the first text; none for a file
+bool getBodyData(MimeMessage2& part, DataBuffer& out);                       // what is in it; appends
 bool getHtmlBody(MimeMessage2& root, StringBuffer& out, LogBase& log);       // appends
 bool getPlainTextBody(MimeMessage2& root, StringBuffer& out, LogBase& log);  // appends
 

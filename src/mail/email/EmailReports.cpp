@@ -47,15 +47,15 @@ std::vector<MimeMessage2*> digestMessages(MimeMessage2& part) {
     return found;
 }
 
-const MimeMessage2* findFirst(const MimeMessage2& part, TextView mediaType) {
+MimeMessage2* findFirst(MimeMessage2& part, TextView mediaType) {
     if (part.getContentType().equals(mediaType)) return &part;
     for (int i = 0; i < part.getNumParts(); ++i)
-        if (const MimeMessage2* found = findFirst(*part.getPart(i), mediaType)) return found;
+        if (MimeMessage2* found = findFirst(*part.getPart(i), mediaType)) return found;
     return nullptr;
 }
 
-bool getStatus(const MimeMessage2& root, const char* noneMessage, StringBuffer& out, LogBase& log) {
-    const MimeMessage2* status = nullptr;
+bool getStatus(MimeMessage2& root, const char* noneMessage, StringBuffer& out, LogBase& log) {
+    MimeMessage2* status = nullptr;
     for (const char* type : {"message/delivery-status", "message/disposition-notification", "message/feedback-report"})
         if (!status) status = findFirst(root, type);
     if (!status) return fail(log, noneMessage);
@@ -66,7 +66,7 @@ bool getStatus(const MimeMessage2& root, const char* noneMessage, StringBuffer& 
 }
 
 // The fields about the mail and those about each recipient, as one header.
-bool getStatusFields(const MimeMessage2& root, const char* noneMessage, MimeHeader& out, LogBase& log) {
+bool getStatusFields(MimeMessage2& root, const char* noneMessage, MimeHeader& out, LogBase& log) {
     StringBuffer text;
     if (!getStatus(root, noneMessage, text, log)) return false;
     text.toCRLF();

@@ -132,15 +132,20 @@ MimeMessage2& getLeaf(MimeMessage2& part) {
     return *at;
 }
 
-bool getBodyData(const MimeMessage2& part, DataBuffer& out) {
-    const MimeMessage2* at = &part;
+MimeMessage2* findBodyPart(MimeMessage2& part) {
+    MimeMessage2* at = &part;
     while (at->getNumParts() > 0) {
-        const MimeMessage2 *first = at->getPart(0), *second = at->getPart(1);
+        MimeMessage2 *first = at->getPart(0), *second = at->getPart(1);
         at = second && isNoText(*first) && !isNoText(*second) ? second : first;
     }
     for (const char* type : {"application", "image", "video", "audio"})
-        if (at->getContentType().beginsWith(type)) return false;
-    return out.appendDb(at->getBodyDb());
+        if (at->getContentType().beginsWith(type)) return nullptr;
+    return at;
+}
+
+bool getBodyData(MimeMessage2& part, DataBuffer& out) {
+    const MimeMessage2* body = findBodyPart(part);
+    return body && out.appendDb(body->getBodyDb());
 }
 
 bool getHtmlBody(MimeMessage2& root, StringBuffer& out, LogBase&) {
@@ -164,6 +169,17 @@ std::vector<MimeMessage2*> findPartsOfType(MimeMessage2& root, const PartsOfType
         if (isWanted) found.push_back(&part);
     }
     return found;
+}
+
+bool mayFlow(std::string_view text) {
+    auto isSpace = [](char c) { return c == ' ' || c == '\t'; };
+    for (size_t at = 0, end; at < text.size(); at = end + 1) {
+        end = std::min(text.find('\n', at), text.size());
+        std::string_view line = text.substr(at, end - at);
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (!line.empty() && (isSpace(line.front()) || isSpace(line.back()))) return false;
+    }
+    return true;
 }
 
 }  // namespace quarvel

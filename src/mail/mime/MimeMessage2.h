@@ -95,6 +95,9 @@ public:
     // Without a wish for empty fields, an empty value removes all of that name.
     void changeHeaderField(TextView name, TextView value, const MimeHeader::Change& change, LogBase& log);
     void removeHeaderField(TextView name, bool all);
+    void removeFieldsWithPrefix(TextView prefix) {
+        m_header.removeFieldsWithPrefix(prefix);
+    }  // not those of the content
     void removeNonContentFields() { m_header.keepOnlyContentFields(); }
     void moveHeaderFieldToEnd(TextView name) { m_header.moveFieldToEnd(name); }
     void collapseHeaderField(TextView name, LogBase& log) { m_header.collapseMultiple(name, log); }
