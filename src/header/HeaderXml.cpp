@@ -1,6 +1,8 @@
 // Header fields as XML.
 
 #include <climits>
+#include <string>
+#include <unordered_set>
 
 #include "xml/api/Xml.h"
 #include "core/Ascii.h"
@@ -45,6 +47,7 @@ bool addAddress(const _qvEmailAddress& address, ClsXml& element) {
 }  // namespace
 
 void MimeField::attributesToXml(ClsXml& element) const {
+    std::unordered_set<std::string> names;  // an element has each once
     ExtPtrArraySb parts;
     m_value.split(parts, ';', true, true);
     for (int i = 0; i < parts.getSize(); ++i) {
@@ -57,7 +60,11 @@ void MimeField::attributesToXml(ClsXml& element) const {
         if (!part.containsChar('=')) continue;
         part.splitNameValue(name, value, true);
         value.replaceAllOccurrences("\\\"", "\"");
-        if (!name.isEmpty()) element.addAttributeUtf8(xmlName(name.view()), value);
+        if (name.isEmpty()) continue;
+        const std::string attribute = xmlName(name.view());
+        name.setString(attribute);
+        name.toLowerCase();
+        if (names.emplace(name.view()).second) element.addAttributeUtf8(attribute, value);
     }
 }
 

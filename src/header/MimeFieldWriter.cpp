@@ -105,12 +105,17 @@ private:
         return EncodingConvert::convertWithoutLoss(codePage, utf8, unused);
     }
 
+    // Nobody expects words in charsets where ASCII is something else: EBCDIC, GSM, those with wide characters.
+    static bool servesForWords(int codePage) {
+        constexpr std::string_view sample = "Az09 @$[]{}~";
+        DataBuffer bytes;
+        return codePage != codepage::ascii && codePage != codepage::utf7 &&
+               EncodingConvert::convertWithoutLoss(codePage, sample, bytes) && bytes.text() == sample;
+    }
+
     // The charset in which the value is encoded: the header's, or UTF-8 where that cannot hold it.
     void chooseCharset(int codePage, std::string_view value) {
-        m_codePage = codePage == codepage::utf7 || codePage == codepage::ascii || codePage == codepage::utf16 ||
-                             codePage == codepage::utf16BE
-                         ? codepage::utf8
-                         : codePage;
+        m_codePage = codePage == codepage::utf8 || servesForWords(codePage) ? codePage : int(codepage::utf8);
         m_useQ = codePage == codepage::utf8 ? m_is7bit : codePage != codepage::ascii && readsWellAsQ(codePage);
         if (m_is7bit || m_codePage == codepage::utf8 || canHold(m_codePage, value)) return;
         constexpr int latin2 = 28592;

@@ -18,6 +18,22 @@ constexpr auto npos = std::string_view::npos;
 bool isGap(std::string_view text) { return text.find_first_not_of(" \t\r\n") == npos; }
 bool isBlankText(std::string_view text) { return text.find_first_not_of(" \t") == npos; }
 
+// Some programs leave characters in a word as they are. The header was read as UTF-8, and the word has its own charset.
+std::string escapeCharacters(std::string_view encoded, std::string_view charset) {
+    const int codePage = charsetNameToCodePageStr(charset);
+    DataBuffer bytes;
+    bool isConverted = codePage != 0 && codePage != codepage::utf8 && isValidUtf8Text(encoded) &&
+                       EncodingConvert::convertWithoutLoss(codePage, encoded, bytes);
+    std::string escaped;
+    for (char c : isConverted ? bytes.text() : encoded) {
+        if (uint8_t(c) < 0x80)
+            escaped += c;
+        else
+            (escaped += '=') += {upperHexDigits[uint8_t(c) >> 4], upperHexDigits[uint8_t(c) & 15]};
+    }
+    return escaped;
+}
+
 // Gives each text and each word of a header value: text(part), word(charset, bytes). Blanks between words are
 // none. A "=?" that begins no word is text.
 template <class Text, class Word>
@@ -42,6 +58,8 @@ void readWords(std::string_view all, Text text, Word word) {
         DataBuffer bytes;
         if ((all[charsetEnd + 1] | 0x20) == 'b')
             ContentCoding::decodeBase64ToDb(encoded, bytes);
+        else if (asciiRun(encoded) != encoded.size())
+            ContentCoding::qDecode(escapeCharacters(encoded, charset), bytes);
         else
             ContentCoding::qDecode(encoded, bytes);
         word(charset, bytes);

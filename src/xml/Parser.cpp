@@ -328,4 +328,9 @@ std::unique_ptr<TreeInfo> TreeNode::parseXmlFile(TextView path, const ParseOptio
     return parseXmlDb(bytes, options);
 }
 
+void TreeNode::copyResolvedContent(StringBuffer& out) const {
+    std::string buffer;
+    out.append(isCdata() ? getContentPtr() : decodeReferences(getContentPtr(), buffer));
+}
+
 }  // namespace quarvel

@@ -114,10 +114,15 @@ test('gpgsm agrees, both ways', (t) => {
   t.after(() => run('gpgconf', '--kill', 'gpg-agent'));
   const [, print] = String(openssl('x509', '-in', 'ca.pem', '-noout', '-fingerprint', '-sha1')).match(/=(.*)/);
   fs.writeFileSync(at('trustlist.txt'), `${print} S relax\n`);
-  openssl('pkcs12', '-export', '-in', 'bob.pem', '-inkey', 'bob.key', '-out', 'bob.p12', '-passout', 'pass:secret',
-    '-certpbe', 'PBE-SHA1-3DES', '-keypbe', 'PBE-SHA1-3DES', '-macalg', 'sha1');
-  for (const file of ['ca.pem', 'zoe.pem', 'bob.p12']) {
-    const done = gpgsm('--import', file);
+  // One such file in 60 is decrypted wrongly there, whoever wrote it.
+  const importKey = () => {
+    openssl('pkcs12', '-export', '-in', 'bob.pem', '-inkey', 'bob.key', '-out', 'bob.p12', '-passout', 'pass:secret',
+      '-certpbe', 'PBE-SHA1-3DES', '-keypbe', 'PBE-SHA1-3DES', '-macalg', 'sha1');
+    return gpgsm('--import', 'bob.p12');
+  };
+  for (const put of [() => gpgsm('--import', 'ca.pem'), () => gpgsm('--import', 'zoe.pem'), importKey]) {
+    let done;
+    for (let tries = 0; tries < 6 && !done?.good; ++tries) done = put();
     assert.ok(done.good, done.error);
   }
   // What is signed and encrypted here
@@ -232,7 +237,9 @@ test('forgeries are found', () => {
     assert.equal(unwrapped.UnwrapSecurity(), false, how);
     assert.equal(unwrapped.GetHeaderField('X-SignaturesValid'), 'no', how);
   }
-  assert.equal(load(Buffer.from(mail, 'latin1')).Verify(), true);
+  // Line ends may change on the way, all or some.
+  for (const received of [mail, mail.replace(/\r\n/g, '\n'), mail.replace(/Liebe(.*)\r/, 'Liebe$1')])
+    assert.equal(load(Buffer.from(received, 'latin1')).Verify(), true);
   assert.equal(load(Buffer.from(wrap(good))).Verify(), true);
 
   // A signature deep inside vouches for its own part alone, and nobody says of himself that he was checked.

@@ -154,6 +154,8 @@ TEST(Header, WritesWhatTheCodePageCanHold) {
     EXPECT_EQ(line("Authorization", word), "Authorization: " + word);
     EXPECT_TRUE(line("Subject", word).starts_with("Subject: =?utf-8?B?"));
     EXPECT_TRUE(line("Subject", word, 50220).starts_with("Subject: =?iso-2022-jp?B?"));
+    for (int codePage : {37, 55000, 1200, 12000, 12001, 65000})
+        EXPECT_TRUE(line("Subject", "é", codePage).starts_with("Subject: =?utf-8?")) << codePage;
     EXPECT_EQ(line("Subject", words), "Subject: 12345 " + std::string(60, 'a') + "\r\n " + std::string(60, 'b'));
     EXPECT_EQ(line("User-Agent", words), "User-Agent: " + words);
 }

@@ -234,6 +234,27 @@ TEST(Mime, LimitsWhatMessagesMayCost) {
     EXPECT_FALSE(part->loadMimeComplete(std::string(20'000'001, 'x'), true, false, noLog));
 }
 
+TEST(Mime, ReadsXmlOfOthers) {
+    const std::string start = "<mime_message><header><from><address><addr>a@x.org</addr><name>&#381;i&#x17E;ka</name>"
+                              "</address></from><content-type name=\"&#381;\"",
+                      end = ">text/plain</content-type></header><body>&#381; &amp;#381;</body></mime_message>";
+    auto part = MimeMessage2::createFromXml(start + end, "mime_message", false, noLog);
+    ASSERT_TRUE(part);
+    StringBuffer from;
+    part->getHeaderField("From", from, noLog);
+    EXPECT_EQ(from.view(), "\"Žižka\" <a@x.org>");
+    EXPECT_EQ(part->getName().view(), "Ž");
+    EXPECT_EQ(part->getBodyDb().text(), "Ž &#381;");
+    // Ten times the attributes take ten times as long.
+    std::string many;
+    for (int i = 0; i < 100'000; ++i) many += " a" + std::to_string(i) + "=\"\"";
+    EXPECT_TRUE(MimeMessage2::createFromXml(start + many + end, "mime_message", false, noLog));
+    // An element has each attribute once.
+    StringBuffer xml;
+    EXPECT_TRUE(load("Content-Type: a/b; X=1; x=2; y=3\r\n\r\n")->getMimeXmlSb(xml, noLog));
+    EXPECT_TRUE(xml.contains("<content-type X=\"1\" y=\"3\">")) << xml.view();
+}
+
 TEST(Mime, BecomesXmlAndBack) {
     std::string mime =
         with(twoParts, "Subject: Two",

@@ -109,6 +109,7 @@ TEST(TextEncoding, HeaderWords) {
         {"x =?utf-8?B?w6k=?= y", "x é y"},
         {"=?utf-8?B?ww==?= =?UTF-8?B?qQ==?=", "é"},
         {"=?iso-2022-jp?B?GyRCJCIbKEI=?=", "あ"},
+        {"=?iso-8859-1?Q?Fr\xC3\xB6sch=E4?= =?utf-8?Q?\xC3\x96l=C3=A4?=", "FröschäÖlä"},
         {"a =?b and =?utf-8?Q?cut", "a =?b and =?utf-8?Q?cut"},
     };
     for (auto& c : cases) EXPECT_EQ(words(c.text), c.plain);

@@ -95,8 +95,7 @@ private:
         if (!message.loadPkcs7Der(signature.getBodyDb(), Pkcs7::signedDataType, &m_certs, m_log) ||
             message.contentType() != Pkcs7::signedDataType)
             return signatureFails("Failed to create PKCS7 from DER.");
-        _qvMemoryDataSource content(part.getPart(1 - place)->getRawMimeDb().bytes());
-        bool isGood = message.verifyDetachedSignature(content, m_cades, m_certs, nullptr, m_log) &&
+        bool isGood = isSignatureOf(message, part.getPart(1 - place)->getRawMimeDb().text()) &&
                       isByExpectedSigner(message, m_info.expectedSigners, m_certs, m_log);
         recordSigners(message);
         if (!isGood) signatureFails("Failed to verify detached digital signature");
@@ -105,6 +104,22 @@ private:
         if (m_takesAll && !isGood) unwrapAll(*inner);
         part.replaceContentBy(*inner, m_log);
         return isGood ? opened : failed;
+    }
+
+    // What is signed has CR LF at its line ends (RFC 8551, 3.1.1). It may have lost them on its way, and some programs
+    // sign what has others.
+    bool isSignatureOf(Pkcs7& message, std::string_view content) {
+        auto verify = [&](std::string_view text) {
+            _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+            return message.verifyDetachedSignature(source, m_cades, m_certs, nullptr, m_log);
+        };
+        if (verify(content)) return true;
+        SilentLog silent(m_log);
+        StringBuffer other(content);
+        other.toCRLF();
+        if (other.view() != content && verify(other.view())) return true;
+        other.replaceAllOccurrences("\r\n", "\n");
+        return other.view() != content && verify(other.view());
     }
 
     // A CMS message for a body. What it is, it says itself; what the header says counts when it cannot be read.

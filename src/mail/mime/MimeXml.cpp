@@ -41,7 +41,7 @@ void decodeRawWords(StringBuffer& text) {
 
 void getText(const TreeNode& node, StringBuffer& out) {
     out.weakClear();
-    node.copyDecodedContent(out);
+    node.copyResolvedContent(out);
     decodeRawWords(out);
 }
 
@@ -80,14 +80,14 @@ void readAddresses(const TreeNode& field, StringBuffer& value) {
 void readValue(const TreeNode& field, StringBuffer& value) {
     getText(field, value);
     value.trimRight();
-    StringBuffer name, parameter;
-    for (int i = 0; i < field.getNumAttributes(); ++i) {
-        field.getAttributeNameAt(i, name);
-        field.getAttributeValueAt(i, parameter);
-        if (name.isEmpty() || parameter.isEmpty()) continue;
+    if (!field.attributes()) return;
+    size_t position = 0;
+    for (AttributeSet::Pair parameter; field.attributes()->next(position, parameter);) {
+        if (parameter.value.empty()) continue;
+        StringBuffer name(parameter.name);
         name.replaceAllOccurrences(starName, "*");
         value.append3("; ", name, "=\"");
-        ParamString::appendEscaped(parameter.view(), value);
+        ParamString::appendEscaped(parameter.value, value);
         value.appendChar('"');
     }
 }
@@ -163,7 +163,7 @@ MimeMessage2::Part MimeMessage2::createFromXmlNode(const TreeNode& node, bool ad
     part->refreshCachedFields(log);
 
     text.weakClear();
-    if (!body->getFirstChild()) body->copyDecodedContent(text);
+    if (!body->getFirstChild()) body->copyResolvedContent(text);
     for (const TreeNode* child = body->getFirstChild(); child; child = child->getNextSibling()) {
         if (!child->tagMatches("*:subpart") || !child->getFirstChild()) continue;
         if (--depthLeft < 0) return (log.LogError("The parts are nested too deeply."), nullptr);
