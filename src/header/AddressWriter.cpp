@@ -59,7 +59,7 @@ bool _qvEmailAddress::emitOneAsMimeField(StringBuffer& out, const Form& form, Lo
     StringBuffer name(displayName.getUtf8Sb());
     // As it came; in quotes nobody would decode it, nor where other text touches it.
     size_t words = ContentCoding::encodedWordsAtStart(name.view());
-    bool inWords = words != 0 && words == name.getSize();
+    bool inWords = words != 0 && words == name.getSize() && name.is7bit();
     if (!inWords && form.encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
     bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
     if (!plain && form.encodeNames) {

@@ -148,6 +148,7 @@ TEST(Header, WritesWhatTheCodePageCanHold) {
     EXPECT_EQ(written(parsed(escaped)), escaped);
     EXPECT_EQ(line("To", "=?utf-8?Q?J=C3=B6rg?= Lee <a@b>, X =?utf-8?Q?=C3=B6?= <c@d>", 65001, true),
               "To: =?utf-8?Q?J=C3=B6rg_Lee?= <a@b>, =?utf-8?Q?X_=C3=B6?= <c@d>");
+    EXPECT_EQ(written(parsed("From: =?iso-8859-1?Q?Fr\xF6sche?= <a@b>")), "From: =?iso-8859-1?Q?Fr=F6sche?= <a@b>");
     EXPECT_EQ(line("Content-Type", "a/b; name=x-y z", 65001, false, true), "Content-Type: a/b; name=x-y z");
     EXPECT_EQ(line("Content-Location", "http://x/?a=b.c;d=e"), "Content-Location: http://x/?a=b.c;d=e");
     const std::string word(1000, 'x'), words = "12345 " + std::string(60, 'a') + " " + std::string(60, 'b');
