@@ -239,8 +239,8 @@ int waitForSockets(std::span<SocketWait> waits, uint32_t timeoutMs) {
     pollfd* const first = many.empty() ? few : many.data();
     for (size_t i = 0; i < waits.size(); ++i) {
         const SocketWait& wait = waits[i];
-        first[i] = {wait.socket ? wait.socket->number() : wait.wakeup->number(),
-                    short(wait.forReading ? POLLIN : POLLOUT), 0};
+        const int number = wait.socket ? wait.socket->number() : wait.wakeup ? wait.wakeup->number() : -1;
+        first[i] = {number, short(wait.forReading ? POLLIN : POLLOUT), 0};
     }
     const uint32_t start = tickCount();
     int ready;

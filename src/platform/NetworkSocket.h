@@ -90,7 +90,8 @@ private:
 bool outgoingAddress(NetworkAddress& out);
 
 // Waits until one of these is ready, or until the time is over. A socket that failed, or whose peer closed, is ready.
-// Each wait has a socket or a wake-up; several may have the same. The result is how many are ready, or -1.
+// Each wait has a socket, a wake-up or neither, which is never ready; several may have the same. The result is how many
+// are ready, or -1.
 class Wakeup;
 struct SocketWait {
     const Socket* socket;

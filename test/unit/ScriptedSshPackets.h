@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "net/transport/QuarvelFdSet.h"
+#include "platform/Wakeup.h"
 #include "ssh/transport/SshMessages.h"
 #include "ssh/transport/SshPackets.h"
 
@@ -31,13 +33,13 @@ public:
     void arrives(std::string_view message) {
         std::lock_guard lock(m_lock);
         m_arrived.emplace_back(message);
-        m_news.notify_all();
+        notify();
     }
     // After what has arrived
     void closes() {
         std::lock_guard lock(m_lock);
         m_closed = true;
-        m_news.notify_all();
+        notify();
     }
     // The server takes leave, and closes.
     void disconnects(uint32_t code, TextView reason) {
@@ -59,6 +61,10 @@ public:
     }
 
 private:
+    void notify() {
+        m_news.notify_all();
+        m_wakeup->set();
+    }
     bool queue(Bytes payload, LogBase&) override {
         const std::string_view message(reinterpret_cast<const char*>(payload.data()), payload.size());
         {
@@ -86,7 +92,12 @@ private:
             if (verdict == Receiver::Verdict::unknown) post("UNIMPLEMENTED", unimplemented, log);
             lock.lock();
         }
+        if (!m_closed) m_wakeup->clear();
         return !m_closed;
+    }
+    void addNetworkWaits(QuarvelFdSet& set, int id) override {
+        std::lock_guard lock(m_lock);
+        set.addWakeup(m_wakeup, id);
     }
     void interrupt() override {
         std::lock_guard lock(m_lock);
@@ -99,6 +110,7 @@ private:
 
     std::mutex m_lock;
     std::condition_variable m_news;
+    const std::shared_ptr<platform::Wakeup> m_wakeup = platform::Wakeup::open();  // set while there is news
     std::deque<std::string> m_arrived;
     bool m_closed = false, m_interrupted = false;
 };

@@ -95,5 +95,32 @@ TEST_F(SshPacketsTest, aStuckSenderStopsNobody) {
     sender.join();
 }
 
+// One who waits for many things at once sees the network himself, or is woken by who reads it.
+TEST_F(SshPacketsTest, servesThoseWhoPoll) {
+    const auto poll = [&](int channel, uint32_t timeoutMs) {
+        LogNull ownLog;
+        const SocketParams io;
+        QuarvelFdSet set;
+        for (const uint32_t start = ProgressMonitor::clock();;) {
+            if (awaitChannel(channel, 1, pollOnce)) return true;
+            const uint32_t waited = ProgressMonitor::clock() - start;
+            if (waited >= timeoutMs) return false;
+            set.clearSets();
+            packets->addWaits(set, 1, [=, this] { return channels.received[channel] > 0; });
+            if (!set.fdSetSelect(timeoutMs - waited, io, ownLog)) return false;
+        }
+    };
+    EXPECT_FALSE(poll(1, 20));
+    packets->arrives("\1");
+    EXPECT_TRUE(poll(1, 20000));
+
+    std::thread reader([&] { EXPECT_TRUE(awaitChannel(2, 1, 20000)); });
+    std::thread poller([&] { EXPECT_TRUE(poll(3, 20000)); });
+    packets->arrives("\2");  // the reader leaves, or both see it
+    reader.join();
+    packets->arrives("\3");
+    poller.join();
+}
+
 }  // namespace
 }  // namespace quarvel

@@ -18,7 +18,14 @@ public:
     // False without a connection.
     bool addSocketWithId(const QuarvelSocket& socket, int id, bool forReading = true);
     void addWakeup(std::shared_ptr<platform::Wakeup> wakeup, int id);
-    void clearSets() { m_members.clear(); }
+    // The next wait finds this one ready, and only looks for others.
+    void addReady(int id) { m_members.push_back({nullptr, nullptr, id, true}); }
+    // Something to let go when the set is cleared: whoever calls the wake-up is to stop then.
+    void keep(std::shared_ptr<void> object) { m_kept.push_back(std::move(object)); }
+    void clearSets() {
+        m_members.clear();
+        m_kept.clear();
+    }
     size_t getCount() const { return m_members.size(); }
     int getIdAt(size_t index) const { return index < m_members.size() ? m_members[index].id : -1; }
 
@@ -27,12 +34,13 @@ public:
 
 private:
     struct Member {
-        QuarvelSocket::Handle handle;  // or
-        std::shared_ptr<platform::Wakeup> wakeup;
+        QuarvelSocket::Handle handle;              // or
+        std::shared_ptr<platform::Wakeup> wakeup;  // or it is ready
         int id;
         bool forReading;
     };
     std::vector<Member> m_members;
+    std::vector<std::shared_ptr<void>> m_kept;
 };
 
 }  // namespace quarvel

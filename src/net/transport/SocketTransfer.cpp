@@ -329,8 +329,10 @@ void QuarvelFdSet::addWakeup(std::shared_ptr<platform::Wakeup> wakeup, int id) {
 bool QuarvelFdSet::fdSetSelect(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     if (m_members.empty()) return fail(log, "No sockets exists for fdSetSelect.");
     std::vector<platform::SocketWait> waits;
+    const auto isReadyAnyway = [](const Member& member) { return !member.handle && !member.wakeup; };
     for (const Member& member : m_members)
         waits.push_back({member.handle.get(), member.forReading, member.wakeup.get()});
+    if (std::ranges::any_of(m_members, isReadyAnyway)) timeoutMs = 0;
     const uint64_t start = platform::tickCount64();
     int ready = 0;
     for (uint64_t waited = 0;;) {
@@ -344,7 +346,7 @@ bool QuarvelFdSet::fdSetSelect(uint32_t timeoutMs, const SocketParams& io, LogBa
     }
     std::vector<Member> members;
     for (size_t i = 0; i < waits.size(); ++i)
-        if (waits[i].ready) members.push_back(std::move(m_members[i]));
+        if (waits[i].ready || isReadyAnyway(m_members[i])) members.push_back(std::move(m_members[i]));
     m_members = std::move(members);
     return ready >= 0 || fail(log, "select system call failed.");
 }

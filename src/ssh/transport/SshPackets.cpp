@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <chrono>
 
+#include "net/transport/QuarvelFdSet.h"
 #include "platform/Clock.h"
+#include "platform/Wakeup.h"
 
 namespace quarvel {
 
@@ -82,13 +84,43 @@ void SshPackets::callWhoIsServed() {
         waiter->isCalled = true;
         waiter->called.notify_one();
     }
+    for (Watcher* watcher : m_watchers)
+        if (m_ended || watcher->condition()) watcher->wakeup->set();
 }
 
 // Somebody leaves: one of the others reads on.
 void SshPackets::passOn() {
-    if (m_isRead || m_waiters.empty()) return;
+    if (m_isRead) return;
+    if (m_waiters.empty()) {
+        for (Watcher* watcher : m_watchers)
+            if (!watcher->seesNetwork) watcher->wakeup->set();
+        return;
+    }
     m_waiters.front()->isCalled = true;
     m_waiters.front()->called.notify_one();
+}
+
+void SshPackets::addWaits(QuarvelFdSet& set, int id, Condition condition) {
+    std::unique_lock lock(m_waitLock);
+    if (m_ended || condition()) return set.addReady(id);
+    if (!m_isRead) addNetworkWaits(set, id);
+    // Another may begin to read at any time.
+    const auto wakeup = platform::Wakeup::open();
+    if (!wakeup) return;
+    set.addWakeup(wakeup, id);
+    const std::shared_ptr<Watcher> watcher(new Watcher{Ref(this), std::move(condition), wakeup, !m_isRead});
+    m_watchers.push_back(watcher.get());
+    lock.unlock();
+    set.keep(watcher);
+}
+
+SshPackets::Watcher::~Watcher() {
+    const std::lock_guard lock(packets->m_waitLock);
+    std::erase(packets->m_watchers, this);
+}
+
+bool SshPackets::flush(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+    return await([this, ticket = m_posted.load()] { return m_gone >= ticket; }, timeoutMs, io, log);
 }
 
 void SshPackets::noticeChange() {

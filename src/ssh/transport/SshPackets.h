@@ -15,6 +15,12 @@
 
 namespace quarvel {
 
+class QuarvelFdSet;
+
+namespace platform {
+class Wakeup;
+}
+
 // An SSH connection as whole messages, out and in. SshTransport has a network and keys below them, a test a script.
 //
 // Many threads share one connection, and none of them locks it for a wait. Who waits says what for. One of those who
@@ -54,6 +60,11 @@ public:
     // Waits until the condition holds, and serves the connection meanwhile. What arrived before its end still counts.
     // False says in io.found why: timedOut, aborted or closed. With pollOnce it takes in what is there, without a wait.
     [[nodiscard]] bool await(const Condition& condition, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // For who waits for other things too (QuarvelFdSet), after an await with pollOnce: puts into the set what ends the
+    // wait when the condition has come true, or when there is something to move and nobody else does it.
+    void addWaits(QuarvelFdSet& set, int id, Condition condition);
+    // Waits until all that was posted is out.
+    [[nodiscard]] bool flush(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Something that conditions look at has changed without a message: a channel was given up, say. Not under a lock
     // that they take.
     void noticeChange();
@@ -79,6 +90,8 @@ protected:
     // Sends what is queued, and delivers all whole messages that have arrived. If there is neither, waits this long for
     // either. False when the connection has ended. One thread at a time.
     virtual bool move(uint32_t waitMs, LogBase& log) = 0;
+    // Puts into the set what a move would wait for.
+    virtual void addNetworkWaits(QuarvelFdSet& set, int id) = 0;
     // Ends the wait in move early.
     virtual void interrupt() = 0;
     // Closes what is below, which also ends a move.
@@ -105,12 +118,21 @@ private:
         SshPackets& m_packets;
         std::unique_lock<std::mutex>& m_lock;
     };
+    // One who waits by poll, as long as his set is filled.
+    struct Watcher {
+        const Ref<SshPackets> packets;
+        const Condition condition;
+        const std::shared_ptr<platform::Wakeup> wakeup;
+        const bool seesNetwork;  // else who does it wakes him before he leaves
+        ~Watcher();
+    };
     void callWhoIsServed();
     void passOn();
 
-    mutable std::mutex m_waitLock;  // of the next three, held for no wait
+    mutable std::mutex m_waitLock;  // of the next four, held for no wait
     bool m_isRead = false;          // somebody reads
     std::vector<Waiter*> m_waiters;
+    std::vector<Watcher*> m_watchers;
     std::optional<std::pair<uint32_t, std::string>> m_disconnect;
 
     std::atomic<bool> m_ended{false};

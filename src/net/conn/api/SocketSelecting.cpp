@@ -29,12 +29,12 @@ bool ClsSocket::waitForMembers(bool forReading, uint32_t timeoutMs, std::vector<
         if (sockets.getCount() == 0) return true;
         for (size_t i = 0; i < sockets.getCount(); ++i)  // of one member several things may be
             if (const int id = sockets.getIdAt(i); ready.empty() || ready.back() != id) ready.push_back(id);
-        // What came for TLS itself is no data.
+        // What came for TLS itself, or for others who share the connection below, is no data.
         if (forReading)
             std::erase_if(ready, [&](int id) {
                 const auto found = std::ranges::find(members, id, [](auto& each) { return each->m_objectId; });
                 const Ref<Socket2> connection = (*found)->getConnectionRef();
-                return connection && connection->isTls() && !connection->waitReadable(pollOnce, io, log);
+                return connection && !connection->waitReadable(pollOnce, io, log);
             });
         if (!ready.empty()) return true;
     }
