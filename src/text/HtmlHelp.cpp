@@ -279,11 +279,12 @@ bool _qvHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {
 }
 
 void _qvHtmlHelp::removeCharsetMeta(StringBuffer& html, LogBase&) {
-    StringBuffer kept, content;
+    StringBuffer kept, content, charset;
     std::string_view text = html.view();
     size_t copied = 0;
     forEachMeta(text, [&](const StringBuffer& tag, size_t start, size_t end) {
-        if (!isContentType(tag, content)) return true;
+        getAttributeValue(tag, "charset", charset);
+        if (charset.isEmpty() && !isContentType(tag, content)) return true;
         kept.append(text.substr(copied, start - copied));
         copied = end;
         return true;

@@ -13,8 +13,12 @@ class Fields final : public ExpressionTermSource {
 public:
     void appendTerm(TextView name, StringBuffer& out) override {
         const std::map<std::string_view, std::string_view> values = {
-            {"subject", "Spring Offer?"}, {"from", "Ann <ann@example.com>"}, {"a", "1"}, {"b", "0"},
-            {"organization", "ACME"},     {"size", "99"},
+            {"subject", "Spring Offer?"},
+            {"from", "Ann <ann@example.com>"},
+            {"a", "1"},
+            {"b", "0"},
+            {"organization", "ACME"},
+            {"size", "99"},
         };
         std::string key(name.view());
         for (char& c : key) c = char(asciiLower(uint8_t(c)));

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "MailTree.h"
+#include "PythonJudge.h"
 #include "mail/email/Email2.h"
 
 using namespace quarvel;
@@ -10,19 +12,226 @@ namespace {
 
 LogNull quiet;
 
-std::string header(Email2& mail) {
-    StringBuffer text;
-    mail.getHeaderText(text, quiet);
-    return std::string(text.view());
+std::string text(auto get) {
+    StringBuffer out;
+    get(out);
+    return std::string(out.view());
+}
+std::string field(const Email2& mail, TextView name) {
+    return text([&](auto& out) { mail.getHeaderField(name, out); });
+}
+std::string written(Email2& mail, TextView skippedPrefix = nullptr) {
+    DataBuffer out;
+    mail.getMimeDb(out, skippedPrefix, quiet);
+    return std::string(out.text());
+}
+
+MimeMessage2::Part load(const std::string& mime) {
+    auto part = MimeMessage2::createNewObject();
+    part->loadMimeText(mime, false, quiet);
+    return part;
+}
+// The bodies of parts, with blanks between
+std::string bodies(const std::vector<MimeMessage2*>& parts) {
+    std::string all;
+    for (const MimeMessage2* part : parts) all += (all.empty() ? "" : " ") + std::string(part->getBodyDb().text());
+    return all;
 }
 
 }  // namespace
 
-TEST(EmailTest, ANewMailHasTheUsualFields) {
+TEST(Email, NewMailHasTheUsualFields) {
     auto mail = Email2::createNewObject(quiet);
     std::string names;
     StringBuffer name;
     for (int i = 0; mail->root().getHeaderFieldName(i, name); ++i) names += std::string(name.view()) + ' ';
     EXPECT_EQ(names, "MIME-Version Date Message-ID Content-Type Content-Transfer-Encoding X-Priority ");
-    EXPECT_NE(header(*mail).find("Content-Type: text/plain; charset=us-ascii; format=flowed\r\n"), std::string::npos);
+    EXPECT_EQ(field(*mail, "Content-Type"), "text/plain; charset=us-ascii; format=flowed");
+}
+
+TEST(Email, KeepsAddressesBesideTheirFields) {
+    auto mail = Email2::createNewObject(quiet);
+    mail->setHeaderField("From", "J\u00FCrgen <j@example.com>", quiet);
+    EXPECT_EQ(text([&](auto& out) { mail->getFromName(out, quiet); }), "J\u00FCrgen");
+    EXPECT_EQ(text([&](auto& out) { mail->getFromFull(out, quiet); }), "J\u00FCrgen <j@example.com>");
+    EXPECT_TRUE(field(*mail, "From").starts_with("=?utf-8?")) << field(*mail, "From");
+    mail->setHeaderField("From", "Two words", quiet);
+    EXPECT_EQ(text([&](auto& out) { mail->getFromAddress(out); }), "j@example.com");
+    EXPECT_EQ(field(*mail, "From"), "Two words");
+    // Who hears of trouble stays.
+    EXPECT_TRUE(mail->setFrom("other@example.com", quiet));
+    EXPECT_EQ(text([&](auto& out) { mail->getSmtpReversePath(out, quiet); }), "j@example.com");
+
+    EXPECT_TRUE(mail->addRecipient(Email2::to, "Smith, Ann", "ann@example.com", quiet));
+    EXPECT_TRUE(mail->addRecipient(Email2::to, "", " bob@example.com ", quiet));
+    EXPECT_FALSE(mail->addRecipient(Email2::to, "Nobody", " ", quiet));
+    EXPECT_EQ(field(*mail, "To"), "\"Smith, Ann\" <ann@example.com>, bob@example.com");
+    EXPECT_EQ(mail->addRecipientsFromList(Email2::cc, "ANN@example.com, c@example.com", quiet), 2);
+    EXPECT_TRUE(mail->addRecipient(Email2::bcc, "", "hidden@example.com", quiet));
+    EXPECT_EQ(written(*mail).find("hidden"), std::string::npos);
+    Email2::Replacements texts;
+    texts.appendObject(std::make_unique<StringPair>("bob", "rob"));
+    ExtPtrArraySb all;
+    mail->getAllRecipientAddressesA(texts, all);
+    XString joined;
+    all.joinToX(" ", joined);
+    EXPECT_EQ(joined.view(), "ann@example.com rob@example.com c@example.com hidden@example.com");
+    mail->setHeaderField("To", "z@example.com", quiet);
+    EXPECT_EQ(mail->recipients(Email2::to).getSize(), 2);
+    mail->removeHeaderField("to");
+    EXPECT_EQ(mail->recipients(Email2::to).getSize(), 0);
+    // No value begins another field.
+    mail->setHeaderField("Subject", "a\r\nBcc: x@example.com", quiet);
+    mail->addRecipient(Email2::cc, "a\r\nX-Evil: 1", "b@example.com\r\nX-Evil: 2", quiet);
+    EXPECT_EQ(written(*mail).find("\nBcc"), std::string::npos);
+    EXPECT_EQ(written(*mail).find("\nX-Evil"), std::string::npos);
+}
+
+TEST(Email, TellsAttachmentsFromTexts) {
+    const std::string image = "image/png", file = "application/pdf", attached = "\r\nContent-Disposition: attachment";
+    const struct {
+        const char* what;
+        std::string mime;
+        const char *attachments, *alternatives;
+    } cases[] = {
+        {"an image beside a text", mail("mixed", {leaf("text/plain", "text"), leaf(image)}), "", "text"},
+        {"an image behind all texts",
+         mail("mixed",
+              {mail("alternative", {leaf("text/plain", "text"), leaf("text/html", "html")}), leaf(image, "im")}),
+         "im", "text html"},
+        {"an inline image",
+         mail("mixed", {leaf("text/plain", "text"), leaf(image + "\r\nContent-Disposition: inline", "im")}), "im",
+         "text"},
+        {"the same of an HTML text",
+         mail("related", {leaf("text/html", "html"), leaf(image + "\r\nContent-Disposition: inline"), leaf(file, "pdf"),
+                          leaf("application/x; name=\"a?b&c\"")}),
+         "pdf", "html"},
+        {"a single file", leaf(file, "pdf"), "pdf", ""},
+        {"a message and a web archive",
+         mail("mixed", {leaf("text/plain", "text"), leaf("message/rfc822" + attached + "; filename=a.eml"),
+                        leaf("message/rfc822" + attached + "; filename=A.MHT", "mht")}),
+         "mht", "text"},
+        {"a signature",
+         mail("mixed", {leaf("text/plain", "text"), leaf("application/pkcs7-signature"),
+                        leaf("application/pkcs7-signature" + attached, "sig")}),
+         "sig", "text"},
+        {"texts as files",
+         mail("mixed", {leaf("text/plain", "text"), leaf("text/plain" + attached, "a"), leaf("text/x; name=k.pem", "b"),
+                        leaf("text/plain; name=c\r\nContent-Transfer-Encoding: base64", "Yw==")}),
+         "a b c", "text"},
+        {"one alternative of each type",
+         mail("alternative", {leaf("text/plain", "text"), leaf("text/html", "html"), leaf("text/plain", "other")}), "",
+         "text html"},
+        {"a report", mail("report", {leaf("text/plain", "text"), leaf("message/delivery-status")}), "", ""},
+    };
+    for (auto& one : cases) {
+        auto root = load(one.mime);
+        EXPECT_EQ(bodies(collectAttachments(*root, quiet)), one.attachments) << one.what;
+        EXPECT_EQ(bodies(collectAlternatives(*root)), one.alternatives) << one.what;
+    }
+}
+
+TEST(Email, FindsTextsItemsAndParts) {
+    auto root = load(mail("mixed", {leaf("text/plain\r\nContent-Disposition: attachment", "file"),
+                                    mail("related", {leaf("text/html", "html"), leaf("image/png", "one"),
+                                                     leaf("image/png\r\nContent-Disposition: inline", "two")})}));
+    EXPECT_EQ(getNumRelatedItems(*root), 2);
+    EXPECT_EQ(getRelatedItem(*root, 1)->getBodyDb().text(), "two");
+    EXPECT_EQ(getRelatedItem(*root, 2), nullptr);
+    EXPECT_EQ(findBodyPart(*root)->getBodyDb().text(), "html");
+    EXPECT_EQ(bodies(findPartsOfType(*root, {.mediaType = "IMAGE/png"})), "one two");
+    EXPECT_EQ(bodies(findPartsOfType(*root, {.mediaType = "image/png", .inlineOnly = true})), "two");
+    EXPECT_EQ(bodies(findPartsOfType(*root, {.mediaType = "text/plain", .noAttachments = true})), "");
+
+    MimeMessage2& related = *findRelatedEnclosure(*root);
+    auto former = detachFromParent(*root->getPart(0));
+    EXPECT_EQ(former->getBodyDb().text(), "file");
+    EXPECT_EQ(indexInParent(related), 0);
+    EXPECT_EQ(detachFromParent(*root), nullptr);
+}
+
+TEST(Email, ReadsReports) {
+    // RFC 3464, E.1, with a second recipient
+    auto root = load(
+        mail("report; report-type=delivery-status",
+             {leaf("", "The mail could not be delivered."),
+              leaf("message/delivery-status",
+                   "Reporting-MTA: dns; cs.utk.edu\r\n\r\nOriginal-Recipient: rfc822;louisl@larry.slip.umd.edu\r\n"
+                   "Final-Recipient: rfc822;louisl@larry.slip.umd.edu\r\nAction: failed\r\nStatus: 4.0.0\r\n"
+                   "Diagnostic-Code: smtp; 426 connection timed out\r\n\r\nFinal-Recipient: RFC822; b@example.com\r\n"),
+              leaf("message/rfc822", "Subject: Lost\r\n\r\nHi")}));
+    XString value;
+    EXPECT_TRUE(getDeliveryStatusField(*root, "action", value, quiet));
+    EXPECT_EQ(value.view(), "failed");
+    EXPECT_TRUE(getDeliveryStatusField(*root, "Reporting-MTA", value, quiet));
+    EXPECT_FALSE(getDeliveryStatusField(*root, "Absent", value, quiet));
+    ExtPtrArraySb recipients;
+    EXPECT_TRUE(getDsnFinalRecipients(*root, recipients, quiet));
+    XString joined;
+    recipients.joinToX(" ", joined);
+    EXPECT_EQ(joined.view(), "louisl@larry.slip.umd.edu b@example.com");
+    EXPECT_EQ(getNumReportParts(*root), 1);
+    EXPECT_EQ(getNumAttachedMessages(*root, quiet), 1);
+    EXPECT_EQ(findAttachedMessage(*root, 0)->getBodyDb().text(), "Subject: Lost\r\n\r\nHi");
+    EXPECT_EQ(findAttachedMessage(*root, 1), nullptr);
+}
+
+// What other programs read in a mail that was changed here
+TEST(Email, WritesTextsInOneCharset) {
+    auto mail = Email2::createNewObject(quiet);
+    mail->root().takeContentsOf(
+        *load(::mail("mixed",
+                     {leaf("text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit", "Gr\u00FC\u00DFe\n.\n"),
+                      leaf("text/html", "<html><head><meta charset=\"utf-8\"></head><body>\u00E9</body></html>"),
+                      leaf("text/plain; charset=koi8-r\r\nContent-Disposition: attachment", "\xC1\nb"),
+                      leaf("application/x\r\nContent-Transfer-Encoding: 8bit", std::string("\xFF\x00\n", 3)),
+                      leaf("text/plain", std::string(2000, 'l'))})),
+        quiet);
+    mail->common.charset.setByName("iso-8859-1");
+    mail->setHeaderField("Subject", "\u00DCber", quiet);
+    mail->setHeaderField("QVX-Private", "1", quiet);
+    const char program[] = R"(
+import sys, email, email.policy
+m = email.message_from_bytes(sys.stdin.buffer.read(), policy=email.policy.default)
+print(m['subject'], m['qvx-private'])
+for p in m.iter_parts(): print(p.get_content_charset(), p['content-transfer-encoding'], ascii(p.get_payload(decode=True))[:90])
+)";
+    EXPECT_EQ(askPython(program, written(*mail, "QVX-")),
+              "\u00DCber None\n"
+              "iso-8859-1 quoted-printable b'Gr\\xfc\\xdfe\\r\\n.\\r\\n'\n"
+              "iso-8859-1 quoted-printable b'<html><head><META http-equiv=\"Content-Type\" "
+              "content=\"text/html;charset=iso-8859-1\"></hea\n"
+              "koi8-r base64 b'\\xc1\\nb'\n"
+              "None base64 b'\\xff\\x00\\n'\n"
+              "iso-8859-1 quoted-printable b'" +
+                  std::string(88, 'l') + "\n");
+    // A text that the charset cannot hold
+    mail->root().getPart(0)->setBodyRaw({reinterpret_cast<const uint8_t*>("\u20AC"), 3});
+    mail->common.charset.setByName("us-ascii");
+    EXPECT_NE(written(*mail).find("charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n=E2=82=AC"),
+              std::string::npos)
+        << written(*mail);
+}
+
+TEST(Email, LeavesSignedPartsAsTheyCame) {
+    const std::string content = "Content-type:  text/plain;\r\n charset=\"utf-8\"\r\n\r\nsigned \u00E9 \r\n";
+    auto mail = Email2::createNewObject(quiet);
+    mail->root().takeContentsOf(
+        *load(::mail("signed; protocol=\"application/pgp-signature\"", {content, leaf("application/pgp-signature")})),
+        quiet);
+    MimeMessage2& part = *mail->root().getPart(0);
+    part.watchForChanges();
+    mail->common.charset.setByName("iso-8859-1");
+    auto copy = mail->clone_v3();
+    EXPECT_NE(written(*copy).find(content), std::string::npos);
+    part.setHeaderField("X-New", "1", quiet);
+    EXPECT_EQ(written(*mail).find(content), std::string::npos);
+    EXPECT_NE(written(*mail).find("X-New: 1"), std::string::npos);
+}
+
+TEST(Email, TakesManyRecipientsOneByOne) {
+    auto mail = Email2::createNewObject(quiet);
+    for (int i = 0; i < 100'000; ++i)
+        mail->addRecipient(Email2::to, "Somebody " + std::to_string(i), std::to_string(i) + "@example.com", quiet);
+    EXPECT_EQ(mail->recipients(Email2::to).getSize(), 100'000);
 }

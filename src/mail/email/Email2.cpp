@@ -52,7 +52,7 @@ Email2::Mail Email2::createNewObject(LogBase& log) {
 
 Email2::Mail Email2::clone_v3() {
     Mail copy(new Email2);
-    copy->m_root = m_root->clone();
+    copy->m_root = root().clone();
     copy->common = common;
     copy->m_from = m_from;
     copy->m_date = m_date;
@@ -218,15 +218,18 @@ void Email2::getSmtpReversePath(StringBuffer& out, LogBase& log) {
 
 // Recipients
 
-void Email2::writeRecipients(Kind kind, TextView name, LogBase& log) {
-    if (kind == bcc) return;
-    StringBuffer value;
-    _qvEmailAddress::emitAsMimeField(recipients(kind), value, addressForm(), log);
-    const MimeField* field = root().header().findField(name);
-    root().setHeaderField(field ? StringBuffer(field->name()) : StringBuffer(name), value, log);
+void Email2::writeRecipients() const {
+    LogNull quiet;
+    for (auto [kind, name] : {std::pair(to, "To"), {cc, "Cc"}}) {
+        if (!std::exchange(m_isNewerThanField[kind - 1], false)) continue;
+        StringBuffer value;
+        _qvEmailAddress::emitAsMimeField(recipients(kind), value, addressForm(), quiet);
+        const MimeField* field = m_root->header().findField(name);
+        m_root->setHeaderField(field ? StringBuffer(field->name()) : StringBuffer(name), value, quiet);
+    }
 }
 
-bool Email2::addRecipient(Kind kind, TextView name, TextView address, LogBase& log) {
+bool Email2::addRecipient(Kind kind, TextView name, TextView address, LogBase&) {
     StringBuffer trimmedName = onOneLine(name), trimmedAddress = onOneLine(address);
     trimmedName.trim();
     trimmedAddress.trim();
@@ -235,7 +238,7 @@ bool Email2::addRecipient(Kind kind, TextView name, TextView address, LogBase& l
     recipient->displayName.takeUtf8Sb(trimmedName);
     recipient->address.takeUtf8Sb(trimmedAddress);
     m_recipients[kind - 1].appendObject(std::move(recipient));
-    writeRecipients(kind, kind == to ? "To" : "Cc", log);
+    m_isNewerThanField[kind - 1] = true;
     return true;
 }
 
@@ -244,7 +247,7 @@ int Email2::addRecipientsFromList(Kind kind, TextView text, LogBase& log) {
     const int before = list.getSize();
     _qvEmailAddress::parseEmailAddressList(text, list, 0, log);
     for (int i = before; i < list.getSize(); ++i) list.elementAt(i)->displayName.qbDecodeToUtf8();
-    if (list.getSize() > before) writeRecipients(kind, kind == to ? "To" : "CC", log);
+    m_isNewerThanField[kind - 1] |= list.getSize() > before;
     return list.getSize() - before;
 }
 

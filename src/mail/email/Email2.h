@@ -72,8 +72,8 @@ public:
     void replaceStrings(const Replacements& texts, LogBase& log);  // in texts, fields and addresses
     static void applyReplacements(const Replacements& texts, StringBuffer& text);
 
-    MimeMessage2& root() { return *m_root; }
-    const MimeMessage2& root() const { return *m_root; }
+    MimeMessage2& root() { return upToDate(); }
+    const MimeMessage2& root() const { return upToDate(); }
     _qvEmailCommon common;
 
     // Header fields, with what is kept beside them. Values lose their line ends.
@@ -188,7 +188,12 @@ private:
     static bool keepsAscii(int codePage);  // whether ASCII text is the same bytes in it
     _qvEmailAddress::Form addressForm() const;
     void writeFrom(LogBase& log);
-    void writeRecipients(Kind kind, TextView name, LogBase& log);
+    // Lists may grow by thousands, one by one. Their fields follow when somebody looks.
+    MimeMessage2& upToDate() const {
+        if (m_isNewerThanField[0] || m_isNewerThanField[1]) writeRecipients();
+        return *m_root;
+    }
+    void writeRecipients() const;
     MimeWriter::Settings writerSettings(TextView skippedPrefix) const;
     Mail copyToSeal(MimeSealing& how, LogBase& log);
     bool findSigner(SystemCerts& store, const char* noneMessage, LogBase& log);
@@ -199,6 +204,7 @@ private:
     Part m_root;
     _qvEmailAddress m_from;
     _qvEmailAddress::List m_recipients[3];
+    mutable bool m_isNewerThanField[3] = {};  // the last one has none
     QuarvelSysTime m_date;
 };
 

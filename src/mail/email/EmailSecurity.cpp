@@ -13,10 +13,32 @@
 
 namespace quarvel {
 
+namespace {
+
+// Mail systems take off blanks at the end of a line, and write ">From" for "From". A signature would break.
+bool isFragile(std::string_view text) {
+    for (std::string_view sign : {" \r\n", "\t\r\n", " \n", "\t\n", "\nFrom "})
+        if (text.find(sign) != text.npos) return true;
+    return text.starts_with("From ") || text.ends_with(' ') || text.ends_with('\t');
+}
+
+void protect(MimeMessage2& part, LogBase& log) {
+    if (part.hasValidRawMime()) return;
+    for (int i = 0; i < part.getNumParts(); ++i) protect(*part.getPart(i), log);
+    const StringBuffer& encoding = part.getTransferEncoding();
+    bool isPlain = !encoding.equalsNoCase("base64") && !encoding.equalsNoCase("quoted-printable");
+    bool hasOwnEncodings = part.isMultipart() || part.getContentType().beginsWith("message/");
+    if (isPlain && !hasOwnEncodings && isFragile(part.getBodyDb().text()))
+        part.setTransferEncoding("quoted-printable", log);
+}
+
+}  // namespace
+
 // What is signed or encrypted is ready to be sent, and a copy: this mail stays as it is.
 Email2::Mail Email2::copyToSeal(MimeSealing& how, LogBase& log) {
     Mail copy = clone_v3();
     copy->prepareTransferEncodings(log);
+    protect(copy->root(), log);
     how.fields = MimeSealing::outside;
     how.writing = copy->writerSettings("QVX-");
     return copy;
