@@ -235,3 +235,22 @@ TEST(Email, TakesManyRecipientsOneByOne) {
         mail->addRecipient(Email2::to, "Somebody " + std::to_string(i), std::to_string(i) + "@example.com", quiet);
     EXPECT_EQ(mail->recipients(Email2::to).getSize(), 100'000);
 }
+
+TEST(Email, FillsInTheTextsOfAMailing) {
+    auto mail = Email2::createNewObject(quiet);
+    mail->root().takeContentsOf(
+        *load(::mail("mixed", {leaf("text/plain", "Dear {name}"), leaf("image/png", "{name}")})), quiet);
+    mail->setHeaderField("Subject", "For {name}", quiet);
+    mail->addRecipient(Email2::to, "{name} \u00C4", "{address}", quiet);
+    Email2::Replacements texts;
+    texts.appendObject(std::make_unique<StringPair>("{name}", "Smith, {address}"));
+    texts.appendObject(std::make_unique<StringPair>("{address}", "ann@example.com"));
+    auto copy = mail->cloneAndReplace(texts, quiet);
+    EXPECT_EQ(field(*copy, "Subject"), "For Smith, ann@example.com");
+    StringBuffer to;
+    copy->root().getHeaderField("To", to, quiet);
+    EXPECT_EQ(to.view(), "Smith, ann@example.com \u00C4 <ann@example.com>");
+    EXPECT_EQ(copy->recipients(Email2::to).elementAt(0)->address.view(), "ann@example.com");
+    EXPECT_EQ(bodies({copy->root().getPart(0), copy->root().getPart(1)}), "Dear Smith, ann@example.com {name}");
+    EXPECT_EQ(field(*mail, "Subject"), "For {name}");
+}

@@ -62,10 +62,6 @@ Email2::Mail Email2::clone_v3() {
     return copy;
 }
 
-void Email2::applyReplacements(const Replacements& texts, StringBuffer& text) {
-    for (auto& pair : texts) text.replaceAllOccurrences(pair->getKeySb(), pair->getValueSb());
-}
-
 // Header fields
 
 void Email2::setHeaderFieldEx(TextView name, TextView value, bool atTop, LogBase& log) {
