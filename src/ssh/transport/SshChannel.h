@@ -14,10 +14,6 @@ namespace quarvel {
 class QuarvelFdSet;
 class SshConnection;
 
-namespace platform {
-class Wakeup;
-}
-
 // What a channel is to be.
 struct SshChannelOpening {
     StringBuffer channelType = "session";
@@ -124,41 +120,55 @@ public:
 
 private:
     friend class SshConnection;
-    SshChannel(Ref<SshConnection> connection, uint32_t number, SshChannelOpening opening);
+    SshChannel(Ref<SshConnection> connection, uint32_t number, const SshChannelOpening& opening);
 
-    // The parts of its messages. What they find wrong ends the connection.
+    // What arrives for it. What cannot be read ends the connection.
     using Verdict = SshPackets::Receiver::Verdict;
     Verdict messageReceived(uint8_t type, ByteReader in, LogBase& log);
-    Verdict requestReceived(ByteReader in, LogBase& log);
-    bool confirmed(ByteReader in, LogBase& log);
-    bool wasRefused(ByteReader in, LogBase& log);
+    bool confirmationReceived(ByteReader in, LogBase& log);
+    bool refusalReceived(ByteReader in, LogBase& log);
+    bool dataReceived(uint8_t type, ByteReader in, LogBase& log);
+    bool windowAdjustReceived(ByteReader in, LogBase& log);
+    bool requestReceived(ByteReader in, LogBase& log);
+    void answerReceived(bool agrees);
+    void closeReceived(LogBase& log);
 
-    bool post(TextView name, const DataBuffer& payload, LogBase& log);
+    // What goes out
+    void beginMessage(uint8_t type, DataBuffer& message) const;
+    bool post(TextView name, TextView more, const DataBuffer& message, LogBase& log) const;
+    bool sendOpen(LogBase& log);
+    bool sendEnd(uint8_t type, LogBase& log);
     void widen(size_t taken, LogBase& log);
+    bool canSend() const;
     size_t reserve(size_t wanted);
-    struct Asked;
-    bool request(const Asked& asked, const std::function<void(DataBuffer&)>& fields, uint32_t timeoutMs,
+    bool awaitWindow(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    struct Asking;
+    bool request(const Asking& asking, const std::function<void(DataBuffer& message)>& fields, uint32_t timeoutMs,
                  const SocketParams& io, LogBase& log);
+    bool tell(TextView request, const std::function<void(DataBuffer& message)>& fields, LogBase& log);
 
     const Ref<SshConnection> m_connection;
     const uint32_t m_number;
     const SshChannelOpening m_opening;
     TurnLine m_senders, m_requesters;
 
+    std::mutex m_postLock;      // keeps data, EOF and CLOSE in order; before the other, and for no wait
     mutable std::mutex m_lock;  // of what follows, held for no wait
     Status m_status;
     Refusal m_refusal;
     DataBuffer m_data, m_errors;
+    size_t m_dataAt = 0;  // what lies before it was taken
     bool m_stderrToStdout = false;
     uint32_t m_serverNumber = 0, m_serverMaxPacket = 0;
-    uint64_t m_clientWindow, m_serverWindow = 0;  // what each may still send
-    uint64_t m_requested = 0, m_answered = 0;     // requests that want an answer
+    uint32_t m_clientWindow;      // what the server may still send
+    uint64_t m_serverWindow = 0;  // what we may still send
+    size_t m_taken = 0;           // since the last WINDOW_ADJUST
+    uint64_t m_numRequests = 0, m_numAnswers = 0;
     bool m_lastAnswer = false;
     struct {
         StringBuffer name, errorMessage;
         bool coreDumped = false;
     } m_exitSignal;
-    std::shared_ptr<platform::Wakeup> m_wakeup;  // of who waits by poll
 };
 
 }  // namespace quarvel

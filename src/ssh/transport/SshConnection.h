@@ -51,10 +51,16 @@ private:
     friend class SshLoginMessages;
     using Bytes = SshPackets::Bytes;
     Verdict messageReceived(Bytes payload, LogBase& log) override;
-    Verdict channelMessageReceived(uint8_t type, Bytes payload, LogBase& log);
-    Verdict globalRequestReceived(Bytes payload, LogBase& log);
-    void keepAlive(LogBase& log);
+    Verdict channelMessageReceived(uint8_t type, ByteReader in, LogBase& log);
+    Verdict globalRequestReceived(ByteReader in, LogBase& log);
+    Verdict refuseChannel(ByteReader in, LogBase& log);
+
     uint32_t newNumber(const SshChannelOpening& opening);
+    static Ref<SshChannel> toChannel(Ref<RefCountedObject> object);
+    Ref<SshChannel> findChannel(uint32_t number) const;
+    void forget(const SshChannel& channel);
+    uint32_t keepAlive(LogBase& log);
+    bool postIgnore(LogBase& log);
 
     const Ref<SshPackets> m_packets;
     SshTransport* const m_transport;
@@ -62,7 +68,7 @@ private:
     TurnLine m_logins;
 
     mutable std::mutex m_lock;                       // of what follows, held for no wait
-    std::map<uint32_t, Ref<_qvWeakPtr>> m_channels;  // by their numbers
+    std::map<uint32_t, Ref<_qvWeakPtr>> m_channels;  // by their numbers, as long as somebody holds them
     bool m_isLoggingIn = false;
     std::deque<DataBuffer> m_loginMessages;
 };
