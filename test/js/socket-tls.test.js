@@ -119,8 +119,13 @@ test('a server shows its certificate and asks for one', async (t) => {
     assert.equal(String((await once(caller.stdout, 'data'))[0]), 'there\n');
     assert.ok((await run(served.CloseAsync(1000))).TaskSuccess);
     ok(listener, listener.Close(100));
+    const { port } = await startEcho(t);
+    ok(listener, listener.Connect('localhost', port, true, 5000));
+    ok(listener, listener.Close(100));
     ok(listener, listener.BindAndListen(0, 5));
   }
+  callers('-cert', certificate('server-ec.pem'), '-key', certificate('server-ec.key'));
+  ok(listener, await accept());
   callers();
   assert.equal(await accept(), null);  // nobody without a certificate
   assert.notEqual(listener.AcceptFailReason, 0);
@@ -213,6 +218,37 @@ test('a peer that never stops holds up nobody', async (t) => {
   const socket = connected('localhost', port, true, { MaxReadIdleMs: 200 });
   assert.equal(socket.ConvertFromSsl(), false);
   assert.match(socket.LastErrorText, /goes on sending TLS records/);
+});
+
+test('a peer that never goes on holds up nobody', async (t) => {
+  const silent = await serve(t, () => net.createServer((socket) => socket.on('error', () => {})));
+  const plain = made({ MaxReadIdleMs: 0 });
+  assert.equal(plain.Connect('localhost', silent.port, true, 200), false);
+
+  const greeting = await serve(t, () => net.createServer((socket) => socket.on('error', () => {}).write('220 mail.test ready\r\n')));
+  assert.equal(made({ MaxReadIdleMs: 0 }).Connect('localhost', greeting.port, true, 0), false);  // no time-out ends this
+
+  // One that stops reading
+  const deaf = await serve(t, ({ cert, key }) => tls.createServer({ cert: fs.readFileSync(cert), key: fs.readFileSync(key) }, (socket) => {
+    socket.on('error', () => {}).pause();
+  }), { cert: certificate('server.pem'), key: certificate('server.key') });
+  const socket = connected('localhost', deaf.port, true, { MaxSendIdleMs: 0 });
+  const sending = run(socket.SendBytesAsync(Buffer.alloc(50_000_000)));
+  await sleep(300);
+  socket.Close(500);
+  assert.equal((await sending).TaskSuccess, false);
+
+  // One that says a byte now and then
+  const listener = made({ MaxReadIdleMs: 1000 });
+  ok(listener, listener.InitSslServer(identity('server')));
+  ok(listener, listener.BindAndListen(0, 5));
+  const accepting = run(listener.AcceptNextConnectionAsync(5000));
+  const slow = net.connect(listener.ListenPort, '127.0.0.1').on('error', () => {});
+  slow.write(Buffer.from([22, 3, 1, 0x40, 0]));
+  const timer = setInterval(() => slow.write('x'), 200);
+  assert.equal((await accepting).TaskSuccess, false);
+  clearInterval(timer);
+  slow.destroy();
 });
 
 test('Close ends a connect that waits for an answer', async (t) => {

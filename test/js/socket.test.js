@@ -113,8 +113,6 @@ test('text keeps its letters, wherever the packets were cut', async (t) => {
     for (let piece; (piece = socket.ReceiveString()) !== null;) text += piece;
     assert.equal(text, letters.repeat(20), charset);
     assert.equal(socket.ReceiveFailReason, 10);
-    assert.equal(socket.ReceiveString(), null);
-    assert.equal(socket.ReceiveFailReason, 2);
     for (const most of [1, 10]) {
       const limited = connected(port, { StringCharset: charset });
       ask(limited, cut, { gap: 1, end: true });
@@ -192,6 +190,7 @@ test('a failure says what went wrong', async (t) => {
   assert.match(refused.LastErrorText, /Connection rejected/);
   assert.equal(refused.Connect('https://', 443, false, 1000), false);
   assert.equal(refused.ConnectFailReason, 8);
+  assert.equal(refused.Connect('127.0.0.1', port + 65536, false, 1000), false);
   assert.equal(refused.AcceptNextConnection(100), null);
   assert.equal(refused.AcceptFailReason, 20);
 
@@ -229,6 +228,34 @@ test('one call receives while others send, ask and close', async (t) => {
   assert.equal((await waiting).TaskSuccess, false);
 });
 
+test('a connection may be closed at any moment of its making', async (t) => {
+  const { port } = await startPeer(t);
+  const socket = new Socket();
+  for (let round = 0; round < 300; round++) {
+    const connecting = run(socket.ConnectAsync('127.0.0.1', port, false, 5000));
+    for (let i = round % 30; i > 0; i--) socket.IsConnected;
+    if (round % 3 === 0) await null;
+    socket.Close(100);
+    const { TaskSuccess } = await connecting;
+    assert.equal(TaskSuccess && socket.IsConnected, socket.IsConnected);
+  }
+  ok(socket, socket.Connect('127.0.0.1', port, false, 5000));
+});
+
+test('a peer that has ended its side gets its answer', async () => {
+  const listener = new Socket(), served = new Socket();
+  ok(listener, listener.BindAndListen(0, 5));
+  const client = net.connect({ port: listener.ListenPort, host: '127.0.0.1', allowHalfOpen: true }).end('question');
+  assert.ok(served.LoadTaskResult(await run(listener.AcceptNextConnectionAsync(5000))));
+  const ask = () => run(served.ReceiveStringAsync()).then((task) => task.GetResultString());
+  assert.equal(await ask(), 'question');
+  assert.equal(await ask(), null);
+  assert.deepEqual([served.ReceiveFailReason, served.IsConnected], [10, false]);
+  ok(served, served.SendString('answer'));
+  assert.equal(String((await once(client, 'data'))[0]), 'answer');
+  client.destroy();
+});
+
 test('a listener serves its callers, and a clone shares a connection', async () => {
   const listener = new Socket();
   ok(listener, listener.BindAndListen(0, 5));
@@ -251,6 +278,7 @@ test('a listener serves its callers, and a clone shares a connection', async () 
   ok(taker, taker.TakeConnection(served));
   assert.deepEqual([taker.UserData, taker.IsConnected, served.IsConnected], ['mine', true, false]);
   assert.equal(taker.TakeConnection(served), false);
+  assert.ok(taker.TakeConnection(taker) && taker.IsConnected);
   const closed = once(client, 'close');
   client.resume();
   assert.ok((await run(taker.CloseAsync(2000))).TaskSuccess);
@@ -311,7 +339,7 @@ test('the session log shows what went and came', async (t) => {
   socket.SessionLogEncoding = 'hex';
   assert.match(socket.SessionLog, /SendString: 41420D0A/);
   socket.ClearSessionLog();
-  assert.equal(socket.SessionLog, '\r\n');
+  assert.equal(socket.SessionLog, '');
 });
 
 test('received bytes go to a file, and a request text is one that servers understand', async (t) => {
@@ -361,6 +389,11 @@ test('connections go through each kind of proxy', async (t) => {
   const direct = connected(port, { HttpProxyHostname: '127.0.0.1', HttpProxyPort: web.port });
   ok(direct, direct.SendString('GET http://there/ HTTP/1.1\r\nHost: there\r\n\r\n'));
   assert.match(direct.ReceiveUntilMatch('there/'), /plain http:\/\/there\/$/);
+  // A proxy that accepts and says nothing
+  for (const proxy of [{ SocksVersion: 5, SocksHostname: '127.0.0.1', SocksPort: port }, { HttpProxyHostname: '127.0.0.1', HttpProxyPort: port }]) {
+    const silent = Object.assign(new Socket(), { HttpProxyForHttp: false, ...proxy });
+    assert.equal(silent.Connect('localhost', 9, false, 200), false);
+  }
   const refused = new Socket();
   Object.assign(refused, { SocksVersion: 5, SocksHostname: '127.0.0.1', SocksPort: socks.port });
   assert.equal(refused.Connect('127.0.0.1', port, false, 2000), false);

@@ -178,6 +178,28 @@ TEST(Socket2, ConnectsOverTcpToOneThatListens) {
     EXPECT_EQ(io.found.connectFailReason, connectRejected);
 }
 
+// The collector of garbage drops connections while the whole program stands still.
+TEST(Socket2, ADroppedOneWaitsForNobody) {
+    LogNull log;
+    SocketParams io;
+    auto listener = makeRef<Socket2>();
+    int port = 0;
+    ASSERT_TRUE(listener->listenOnPort(port, 100, {}, io, log));
+    std::vector<Ref<Socket2>> clients;
+    for (int i = 0; i < 100; ++i)
+        ASSERT_TRUE(clients.emplace_back(makeRef<Socket2>())->socket2Connect("127.0.0.1", port, false, {}, 0, io, log));
+    const Ref<Socket2> served = listener->acceptNextConnectionHB(false, {}, 5000, io, log);
+    ASSERT_TRUE(served && served->sendFewBytes("unread", 5000, io, log));
+    ASSERT_TRUE(clients[0]->waitReadable(5000, io, log) && clients[0]->sendFewBytes("last words", 5000, io, log));
+    const uint32_t start = ProgressMonitor::clock();
+    clients.clear();
+    EXPECT_LT(ProgressMonitor::clock() - start, 3000u);  // it was 60 ms for each
+    DataBuffer got;
+    while (served->receiveBytes(100, got, 5000, io, log)) {
+    }
+    EXPECT_EQ(got.text(), "last words");
+}
+
 TEST_F(SessionLog, ShowsWhatWentAndCameWithEachChangeOfDirection) {
     LoggedSocket2 logged;
     logged.setSocket2(connection);

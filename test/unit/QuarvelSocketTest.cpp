@@ -181,6 +181,51 @@ TEST_F(QuarvelSocketTest, GivesTheAnswerThatAServerBreaksInWith) {
     EXPECT_TRUE(io.hasNonTimeoutError());
 }
 
+// "nc -N" sends its question, ends its side and waits for the answer.
+TEST_F(QuarvelSocketTest, AnswersAPeerThatHasEndedItsSide) {
+    connectPair();
+    const std::string big(20'000'000, 'x');
+    std::thread sender([&] {
+        SocketParams sending;
+        LogNull silent;
+        size_t sent = 0;
+        EXPECT_TRUE(server.send(bytesOf(big), sent, 5000, sending, silent));
+        server.close(5000, false, sending, silent);
+    });
+    EXPECT_TRUE(client.sendFinOnly(log));
+    DataBuffer none, got;
+    EXPECT_FALSE(server.receive(1, none, 5000, io, log));
+    EXPECT_TRUE(io.found.closed && server.canSend(log));
+    while (client.receive(1 << 20, got, 5000, io, log)) {
+    }
+    sender.join();
+    EXPECT_EQ(got.getSize(), big.size());
+    EXPECT_FALSE(server.isConnected(log) || server.canSend(log));
+}
+
+TEST_F(QuarvelSocketTest, TriesEveryAddressOfAName) {
+    const auto resolver = std::exchange(systemResolver, [](const std::string&, auto, auto& out) {
+        for (uint8_t last : {3, 2, 1}) out.addresses.emplace_back().bytes = {127, 0, 0, last};
+        return 0;
+    });
+    settings.clientIpAddress.setFromUtf8("127.0.0.2");
+    const int port = listen(listener);
+    settings.clientIpAddress.clear();
+    StringBuffer peer;
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_TRUE(client.connectSocket("three.test", port, settings, io, log)) << errors();
+        client.getPeerText(peer);
+        EXPECT_EQ(peer.view(), "127.0.0.2");
+        EXPECT_EQ(io.found.connectFailReason, noFailure);
+    }
+    listener.terminateConnection(true, 0, io, log);
+    EXPECT_FALSE(client.connectSocket("three.test", port, settings, io, log));
+    EXPECT_EQ(io.found.connectFailReason, connectRejected);
+    EXPECT_FALSE(client.connectSocket("127.0.0.1", port + 65536, settings, io, log));
+    EXPECT_EQ(io.found.connectFailReason, noSocket);
+    systemResolver = resolver;
+}
+
 TEST_F(QuarvelSocketTest, ResetsWhenAsked) {
     connectPair();
     log.setOptions("AbortiveClose");

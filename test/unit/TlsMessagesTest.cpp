@@ -4,8 +4,11 @@
 
 #include "HexBytes.h"
 #include "TlsPair.h"
+#include "crypto/hash/HashDispatch.h"
+#include "crypto/pk/KeyHolder.h"
 #include "net/transport/tls/TlsCipherSuites.h"
 #include "net/transport/tls/TlsMessages.h"
+#include "net/transport/tls/TlsSignatures.h"
 
 using namespace tls_pair;
 
@@ -87,7 +90,9 @@ TEST(TlsMessages, AClientEndsWithTheRightAlert) {
     const Answer answers[] = {
         {"data before keys", record(23, "HTTP/1.0 200 OK"), 10, 103},
         {"an early change of keys", record(20, "\1"), 10, 102},
-        {"no such record", record(99, "x"), 10, 103},
+        {"no such record", record(99, "x"), -1, 102},
+        {"a greeting in plain text", "220 mail.test ready\r\n", -1, 102},
+        {"the beginning of one", "+", -1, 102},
         {"half an alert", record(21, "\2"), 50, 103},
         {"half a hello", handshake(TlsMessageType::serverHello, [](auto& out) { out.u16(0x0303); }), 47, 103},
         {"another message", handshake(TlsMessageType::serverHelloDone, [](auto&) {}), 10, 102},
@@ -122,6 +127,47 @@ TEST(TlsMessages, AClientEndsWithTheRightAlert) {
         EXPECT_EQ(lastAlert(peer->sent), answer.alert) << client.log.text;
         EXPECT_EQ(client.io.found.connectFailReason, answer.reason) << client.log.text;
     }
+}
+
+// Reckoning with such a number took two and a half minutes.
+TEST(TlsMessages, AClientTakesNoBoundlessDiffieHellmanGroup) {
+    LogNull quiet;
+    const Ref<const SharedCertChain> chain = loadChain("server");
+    _qvPublicKey key;
+    ASSERT_TRUE(chain->getCertificate(0)->copyPrivateKeyTo(key, quiet));
+    DataBuffer prime;
+    prime.appendCharN(0xFF, 10'008 / 8);
+    auto peer = makeRef<ScriptedCarrier>();
+    peer->answer = [&](std::string_view sent) {
+        if (sent.size() < 43 || sent[0] != 22) return;
+        const Hello hello{.suite = 0x0067};
+        DataBuffer parameters, signedBytes, hash, signature;
+        ByteWriter writer(parameters);
+        for (std::string_view number : {prime.text(), std::string_view("\2"), std::string_view("\3")})
+            writer.prefixed16([&] { writer.text(number); });
+        signedBytes.append(bytesOf(sent.substr(11, 32)));
+        signedBytes.appendCharN(0x11, 32);
+        signedBytes.appendDb(parameters);
+        doHashToDb(signedBytes.getData(), signedBytes.getSize(), hash, HashId::sha256);
+        ASSERT_TRUE(signTlsHash(TlsVersion::tls12, HashId::sha256, hash.bytes(), key, signature, quiet));
+        peer->arrives(serverHello(hello) +
+                      handshake(TlsMessageType::certificate,
+                                [&](ByteWriter& out) {
+                                    out.prefixed24([&] {
+                                        out.prefixed24([&] { out.bytes(chain->getCertificate(0)->x509()->der()); });
+                                    });
+                                }) +
+                      handshake(TlsMessageType::serverKeyExchange,
+                                [&](ByteWriter& out) {
+                                    out.bytes(parameters.bytes());
+                                    out.u16(0x0401);
+                                    out.prefixed16([&] { out.bytes(signature.bytes()); });
+                                }) +
+                      handshake(TlsMessageType::serverHelloDone, [](ByteWriter&) {}));
+    };
+    Side client(peer);
+    EXPECT_FALSE(client.tls.clientHandshake("localhost", client.settings, 0, client.io, client.log));
+    EXPECT_NE(client.log.text.find("Diffie-Hellman prime is too large"), std::string::npos) << client.log.text;
 }
 
 TEST(TlsMessages, AServerEndsWithTheRightAlert) {

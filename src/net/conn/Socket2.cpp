@@ -8,7 +8,11 @@ Socket2::Socket2() = default;
 
 Socket2::Socket2(Ref<Carrier> carrier) : m_top(std::move(carrier)) {}
 
-Socket2::~Socket2() { sockCloseNoLog(Closing::quick, 60); }
+// Whoever drops a connection, the collector of garbage among them, waits for no peer.
+Socket2::~Socket2() {
+    LogNull quiet;
+    sockClose(Closing::quick, pollOnce, nullptr, quiet);
+}
 
 Ref<Carrier> Socket2::top() const {
     CritSecExitor lock(m_stackLock);
@@ -57,6 +61,11 @@ void Socket2::withTcp(Use use) const {
 bool Socket2::isConnected(LogBase& log) {
     const Ref<Carrier> carrier = top();
     return carrier && carrier->isConnected(log);
+}
+
+bool Socket2::canSend(LogBase& log) const {
+    const Ref<Carrier> carrier = top();
+    return carrier && carrier->canSend(log);
 }
 
 bool Socket2::waitWriteable(uint32_t waitMs, const SocketParams& io, LogBase& log) {

@@ -149,6 +149,8 @@ public:
 
     // State
     bool isConnected(LogBase& log);
+    // Also when the peer has ended its own side.
+    bool canSend(LogBase& log) const;
     bool isTls() const;
     bool isListening() const { return m_listening; }
     bool isProxied() const { return m_proxied; }
@@ -243,6 +245,7 @@ private:
     enum Proxy { socks4, socks5, httpConnect };
     bool connectThrough(Proxy proxy, TextView host, int port, bool tls, const ConnectionSettings& settings,
                         const SocketParams& io, LogBase& log);
+    uint32_t greetingMs(const ConnectionSettings& settings) const;
     bool openTcp(const ConnectionSettings& settings, const SocketParams& io, LogBase& log,
                  const std::function<bool(QuarvelSocket&)>& connect);
     bool startTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, TlsStart start,

@@ -8,6 +8,12 @@
 
 namespace quarvel {
 
+// How long a peer may be silent while a connection is being made: there the application has said how long it waits.
+uint32_t Socket2::greetingMs(const ConnectionSettings& settings) const {
+    const uint32_t idleMs = m_idleTimeoutMs;
+    return idleMs ? idleMs : settings.connectTimeoutMs;
+}
+
 bool Socket2::socket2Connect(TextView host, int port, bool tls, const ConnectionSettings& settings,
                              uint32_t idleTimeoutMs, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "socket2Connect");
@@ -15,6 +21,7 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
     m_idleTimeoutMs = idleTimeoutMs;
     m_proxied = m_serverSide = false;
     io.found.triedToConnect = true;
+    if (!QuarvelSocket::checkPort(port, io, log)) return false;
     StringBuffer destination;
     QuarvelSocket::bareHost(host, destination);
     if (!connectAsSet(destination, port, tls, settings, io, log)) return false;
@@ -54,7 +61,7 @@ bool Socket2::connectThrough(Proxy proxy, TextView host, int port, bool tls, con
     if (proxy == httpConnect && log.isVerbose()) log.LogInfo("Using HTTP proxy CONNECT...");
     io.found.throughProxy = false;
     const bool connected = openTcp(settings, io, log, [&](QuarvelSocket& socket) {
-        const uint32_t timeoutMs = m_idleTimeoutMs;
+        const uint32_t timeoutMs = greetingMs(settings);
         switch (proxy) {
             case socks4:
                 return socks4Connect(host, port, socket, settings, timeoutMs, io, log);
@@ -69,7 +76,7 @@ bool Socket2::connectThrough(Proxy proxy, TextView host, int port, bool tls, con
     io.found.throughProxy = m_proxied = true;
     io.found.proxiedHost.setString(host);
     io.found.proxiedPort = port;
-    if (!tls || startTls(host, settings, m_idleTimeoutMs, {true, true}, io, log)) return true;
+    if (!tls || startTls(host, settings, greetingMs(settings), {true, true}, io, log)) return true;
     logConnectFailReason(io.found.connectFailReason, log);
     return fail(log, tlsFailures[proxy]);
 }
@@ -94,7 +101,7 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
         return openTcp(settings, io, log,
                        [&](QuarvelSocket& socket) { return socket.connectSocket(host, port, settings, io, log); }) &&
                (!tls ||
-                startTls(host, settings, m_idleTimeoutMs, {true, tls13 || log.hasOption("EnableTls13")}, io, log));
+                startTls(host, settings, greetingMs(settings), {true, tls13 || log.hasOption("EnableTls13")}, io, log));
     };
     if (connectOnce(true)) return true;
     const int reason = io.found.connectFailReason;
@@ -185,8 +192,7 @@ Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, const ConnectionSettings&
     if (m_tcpNoDelay) accepted->setTcpNoDelay(true, log);
     if (!tls) return accepted;
     // A caller who says nothing must not hold up those behind it.
-    const uint32_t handshakeMs = m_idleTimeoutMs ? m_idleTimeoutMs.load() : settings.connectTimeoutMs;
-    if (!accepted->startTls({}, settings, handshakeMs, {true, true}, io, log)) return {};
+    if (!accepted->startTls({}, settings, greetingMs(settings), {true, true}, io, log)) return {};
     return accepted;
 }
 

@@ -33,8 +33,11 @@ public:
     virtual bool isConnected(LogBase& log) = 0;
     // Tells the peer that nothing more comes; one can go on receiving.
     virtual bool sendFinOnly(LogBase& log) { return !below() || below()->sendFinOnly(log); }
+    // Whether something can still be sent. A peer that has ended its own side goes on reading, though nobody calls that
+    // connected any more.
+    virtual bool canSend(LogBase& log) { return below() ? below()->canSend(log) : isConnected(log); }
     // Ends this layer and those below. Unless abortive, it lets the peer read to the end and waits for its close, at
-    // most this long; the result says whether that came.
+    // most this long (0: half a minute; pollOnce: not at all); the result says whether that came.
     virtual bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) = 0;
 
     virtual Carrier* below() const { return nullptr; }

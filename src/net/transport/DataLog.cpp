@@ -51,6 +51,7 @@ void DataLog::clear() {
 
 void DataLog::toText(TextView encoding, XString& out) const {
     CritSecExitor lock(m_lock);
+    if (m_records.empty()) return;
     const bool hex = equalIgnoringCase(encoding, "hex");
     for (const Record& record : m_records) {
         out.appendUsAscii("\r\n");

@@ -17,7 +17,7 @@ using Option = platform::Socket::Option;
 QuarvelSocket::~QuarvelSocket() {
     if (!handle()) return;
     LogNull log;
-    terminateConnection(false, 10, SocketParams(), log);
+    terminateConnection(false, pollOnce, SocketParams(), log);
 }
 
 QuarvelSocket::Handle QuarvelSocket::handle() const {
@@ -26,7 +26,7 @@ QuarvelSocket::Handle QuarvelSocket::handle() const {
 }
 
 void QuarvelSocket::setHandle(Handle handle) {
-    m_connected = m_listening = m_finSent = false;
+    m_connected = m_listening = m_finSent = m_peerEnded = false;
     std::lock_guard lock(m_lock);
     m_handle.swap(handle);
     if (handle) handle->shutdown();

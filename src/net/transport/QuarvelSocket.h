@@ -25,7 +25,7 @@ class Socket;
 class QuarvelSocket final : public Carrier {
 public:
     QuarvelSocket() = default;
-    // Takes leave of the peer, without a wait worth the name.
+    // Takes leave of the peer without waiting for it.
     ~QuarvelSocket() override;
 
     // Connects to a host name or an address. A failure leaves its reason in io.found.connectFailReason.
@@ -55,6 +55,7 @@ public:
     bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) override;
     bool addWaits(QuarvelFdSet& set, int id, bool forReading) override;
     bool isConnected(LogBase& log) override;
+    bool canSend(LogBase&) override { return m_connected && !m_closing && handle(); }
     bool sendFinOnly(LogBase& log) override;
     bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) override {
         return terminateConnection(abortive, waitMs, io, log);
@@ -109,6 +110,8 @@ public:
     // A name's IPv4 address as text. It tries the name without what does not belong there, and with "www." before it.
     static bool dnsLookup(TextView domain, StringBuffer& address, uint32_t timeoutMs, const SocketParams& io,
                           LogBase& log);
+    // A number beyond the ports would reach another one.
+    static bool checkPort(int port, const SocketParams& io, LogBase& log);
     // The big services to which sending is paced.
     static bool isBulkSendHost(TextView host);
 
@@ -125,14 +128,14 @@ private:
     struct Attempt {
         bool preferIpv6 = false;
         bool useCache = false;
-        // Results
-        bool cached = false;
-        bool ipv6 = false;
+        bool cached = false;  // the address came from there
     };
     bool connectEitherWay(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
                           LogBase& log);
     bool connect_ipv6_or_ipv4(TextView host, int port, Attempt& attempt, const ConnectionSettings& settings,
                               const SocketParams& io, LogBase& log);
+    bool connectToAddress(const platform::NetworkAddress& address, const ConnectionSettings& settings,
+                          uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool connectTo(const platform::NetworkAddress& address, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool createSocket(bool ipv6, const ConnectionSettings& settings, LogBase& log);
     bool createForListening(const ConnectionSettings& settings, LogBase& log);
@@ -156,7 +159,8 @@ private:
 
     std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};
     std::atomic<bool> m_connected{false}, m_listening{false}, m_finSent{false};
-    std::atomic<bool> m_drained{true};  // the last read found less than it asked for
+    std::atomic<bool> m_peerEnded{false};  // it sends no more, but may read
+    std::atomic<bool> m_drained{true};     // the last read found less than it asked for
     BandwidthThrottle m_throttleUp, m_throttleDown;
     BulkSendBehavior m_bulk;
     PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};

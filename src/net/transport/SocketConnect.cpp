@@ -36,19 +36,9 @@ bool failConnect(ConnectFailReason reason, const char* text, const SocketParams&
     return fail(log, text);
 }
 
-// The first of the family that is preferred, else the first.
-const NetworkAddress* choose(const std::vector<NetworkAddress>& addresses, bool ipv6, LogBase& log) {
-    if (log.isVerbose() && ipv6)
-        log.LogInfo("The application prefers IPv6 over IPv4. Looking for IPv6 addresses first...");
-    const auto found =
-        std::find_if(addresses.begin(), addresses.end(), [&](const auto& address) { return address.ipv6 == ipv6; });
-    if (found != addresses.end()) return &*found;
-    if (log.isVerbose() && !ipv6) log.LogInfo("No IPv4 address found, checking for IPv6...");
-    return addresses.empty() ? nullptr : &addresses.front();
-}
-
-bool resolve(TextView host, int port, bool preferIpv6, NetworkAddress& out, uint32_t timeoutMs, const SocketParams& io,
-             LogBase& log) {
+// A name's addresses, those of the family that is preferred first.
+bool resolve(TextView host, int port, bool preferIpv6, std::vector<NetworkAddress>& out, uint32_t timeoutMs,
+             const SocketParams& io, LogBase& log) {
     if (log.isVerbose()) log.LogInfo("Multi-threaded domain to IP address resolution");
     platform::ResolvedHost found;
     ResolveOutcome outcome;
@@ -60,9 +50,13 @@ bool resolve(TextView host, int port, bool preferIpv6, NetworkAddress& out, uint
                                               : dnsLookupFailed,
                            "Domain to IP address resolution failed.", io, log);
     }
-    const NetworkAddress* address = choose(found.addresses, preferIpv6, log);
-    if (!address) return failConnect(dnsLookupFailed, "No IPv4 or IPv6 addresses found.", io, log);
-    out = *address;
+    if (found.addresses.empty()) return failConnect(dnsLookupFailed, "No IPv4 or IPv6 addresses found.", io, log);
+    if (log.isVerbose() && preferIpv6)
+        log.LogInfo("The application prefers IPv6 over IPv4. Looking for IPv6 addresses first...");
+    std::ranges::stable_partition(found.addresses, [&](auto& address) { return address.ipv6 == preferIpv6; });
+    if (log.isVerbose() && !preferIpv6 && found.addresses.front().ipv6)
+        log.LogInfo("No IPv4 address found, checking for IPv6...");
+    out = std::move(found.addresses);
     return true;
 }
 
@@ -80,6 +74,12 @@ void QuarvelSocket::bareHost(TextView given, StringBuffer& host) {
     }
 }
 
+bool QuarvelSocket::checkPort(int port, const SocketParams& io, LogBase& log) {
+    if (port >= 0 && port <= UINT16_MAX) return true;
+    log.LogDataLong("port", port);
+    return failConnect(noSocket, "A port is a number up to 65535.", io, log);
+}
+
 bool QuarvelSocket::connectSocket(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
                                   LogBase& log) {
     LogContextExitor context(log, "connectSocket");
@@ -88,6 +88,7 @@ bool QuarvelSocket::connectSocket(TextView host, int port, const ConnectionSetti
         log.LogDataLong("port", port);
         log.LogDataLong("connectTimeoutMs", settings.connectTimeoutMs);
     }
+    if (!checkPort(port, io, log)) return false;
     StringBuffer target(host);
     target.appendChar(':');
     target.appendInt(port);
@@ -99,19 +100,11 @@ bool QuarvelSocket::connectSocket(TextView host, int port, const ConnectionSetti
 
 bool QuarvelSocket::connectEitherWay(TextView host, int port, const ConnectionSettings& settings,
                                      const SocketParams& io, LogBase& log) {
-    const bool preferIpv6 = settings.preferIpv6 && !isLocalhost(host);
-    Attempt attempt;
-    auto connected = [&](bool ipv6First, bool useCache) {
-        attempt = {ipv6First, useCache};
-        return connect_ipv6_or_ipv4(host, port, attempt, settings, io, log);
-    };
-    auto mayRetry = [&] { return !io.found.timedOut && !io.found.aborted && !io.found.closed; };
-    if (preferIpv6 && ipv6Demoted && connected(false, true)) return true;
-    if (connected(preferIpv6, true)) return true;
-    if (mayRetry() && attempt.cached && connected(preferIpv6, false)) return true;
-    if (!mayRetry() || !preferIpv6 || !attempt.ipv6 || !connected(false, false)) return false;
-    ipv6Demoted = true;
-    return true;
+    Attempt attempt{settings.preferIpv6 && !isLocalhost(host) && !ipv6Demoted, true};
+    if (connect_ipv6_or_ipv4(host, port, attempt, settings, io, log)) return true;
+    if (!attempt.cached || io.found.timedOut || io.found.aborted || io.found.closed) return false;
+    attempt.useCache = false;  // the name may have moved
+    return connect_ipv6_or_ipv4(host, port, attempt, settings, io, log);
 }
 
 bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& attempt, const ConnectionSettings& settings,
@@ -126,17 +119,35 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
     StringBuffer known;
     attempt.cached = attempt.useCache && dnsCacheLookup(host, known);
     const StringBuffer& name = attempt.cached ? known : host;
-    NetworkAddress address;
-    const bool numeric = parseIpv4(name, address) || parseIpv6(name, address);
-    if (!numeric && !resolve(name, port, attempt.preferIpv6, address, waitLimit(settings.connectTimeoutMs), io, log))
+    std::vector<NetworkAddress> addresses(1);
+    const bool numeric = parseIpv4(name, addresses[0]) || parseIpv6(name, addresses[0]);
+    if (!numeric && !resolve(name, port, attempt.preferIpv6, addresses, waitLimit(settings.connectTimeoutMs), io, log))
         return false;
-    attempt.ipv6 = address.ipv6;
-    address.port = uint16_t(port);
 
+    // A name may have an address where nobody listens. All together have the time of one.
+    const uint64_t start = platform::tickCount64(), limit = waitLimit(settings.connectTimeoutMs);
+    for (NetworkAddress& address : addresses) {
+        const uint64_t spent = platform::tickCount64() - start;
+        if (&address != &addresses.front() && spent >= limit) break;
+        address.port = uint16_t(port);
+        if (connectToAddress(address, settings, uint32_t(limit - std::min(spent, limit - 1)), io, log)) {
+            if (attempt.preferIpv6 && addresses.front().ipv6 && !address.ipv6) ipv6Demoted = true;
+            StringBuffer text;
+            ipAddressToText(address, text);
+            if (!numeric) dnsCacheInsert(host, text);
+            return true;
+        }
+        if (io.found.connectFailReason != connectRejected) break;
+    }
+    return false;
+}
+
+bool QuarvelSocket::connectToAddress(const NetworkAddress& address, const ConnectionSettings& settings,
+                                     uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     StringBuffer text;
     ipAddressToText(address, text);
     setPeerText(text);
-    if (!numeric) dnsCacheInsert(host, text);
+    io.found.connectFailReason = noFailure;
     if (log.isVerbose()) {
         log.LogInfo(address.ipv6 ? "connecting to IPV6 address..." : "connecting to IPV4 address...");
         log.LogDataSb("ipAddress", text);
@@ -146,7 +157,7 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
         return failConnect(noSocket, "Failed to create socket for connecting.", io, log);
     }
     setKeepAlive(true);
-    if (connectTo(address, settings.connectTimeoutMs, io, log)) return true;
+    if (connectTo(address, timeoutMs, io, log)) return !(io.found.connectFailed = false);
     setHandle(nullptr);
     io.found.connectFailed = true;
     return false;
@@ -209,7 +220,7 @@ bool QuarvelSocket::createSocket(bool ipv6, const ConnectionSettings& settings, 
 bool QuarvelSocket::bind(int port, const ConnectionSettings& settings, bool& inUse, LogBase& log) {
     const Handle socket = handle();
     inUse = false;
-    if (!socket) return false;
+    if (!socket || !checkPort(port, SocketParams(), log)) return false;
     StringBuffer text(settings.clientIpAddress.getUtf8Sb());
     text.trim();
     NetworkAddress address;

@@ -151,7 +151,8 @@ bool QuarvelSocket::endReceiving(const Handle& socket, int error, const SocketPa
         return failFatally(io, "Failed to receive data on the TCP socket", log);
     }
     if (log.isVerbose()) log.LogInfo("Connection closed by peer.");
-    if (!m_closing && handle() == socket) setHandle(nullptr);
+    // Perhaps its own side alone: it may wait for an answer, or for the rest of what another thread sends.
+    if (handle() == socket) m_peerEnded = true;
     io.found.closed = true;
     return false;
 }
@@ -217,11 +218,11 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
 
 // False: stop sending.
 bool QuarvelSocket::feedReceiver(const Handle& socket, const SocketParams& io, LogBase& log) {
-    if (m_receiving || !isReady(*socket, true, 0)) return true;
+    if (m_receiving || m_peerEnded || !isReady(*socket, true, 0)) return true;
     DataBuffer arrived;
-    if (!receiveBytes(16800, arrived, pollOnce, io, log) && io.hasNonTimeoutError())
+    if (!receiveBytes(16800, arrived, pollOnce, io, log) && io.hasNonTimeoutError() && !m_peerEnded)
         return fail(log, "Failed to receive TCP data while sending.");
-    io.found.timedOut = false;
+    io.found.timedOut = io.found.closed = false;  // the next receive says it
     return arrived.isEmpty() || io.receiver->socketDataReceived(arrived.bytes(), io, log) ||
            fail(log, "Aborting the TLS send..");
 }
@@ -234,11 +235,7 @@ bool QuarvelSocket::isConnected(LogBase& log) {
     if (m_receiving || m_sending) return true;
     uint8_t byte;
     const ptrdiff_t count = socket->receive(&byte, 1, true);
-    if (count > 0) return true;
-    if (count == 0) {
-        setHandle(nullptr);
-        return false;
-    }
+    if (count >= 0) return count > 0;
     if (platform::networkError() == platform::wouldBlock) return true;
     LogContextExitor context(log, "isConnected_recv_peek");
     logWsaError(platform::networkError(), SocketParams(), log);
@@ -287,7 +284,10 @@ bool QuarvelSocket::terminateConnection(bool quick, uint32_t waitMs, const Socke
 
 // Closed before the peer has read all, a connection may lose the end of what was sent.
 bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, const SocketParams& io, LogBase& log) {
-    if (waitMs == 0 || waitMs >= 30000) waitMs = 30000;
+    if (waitMs == pollOnce)
+        waitMs = 0;
+    else if (waitMs == 0 || waitMs >= 30000)
+        waitMs = 30000;
     const uint64_t start = platform::tickCount64();
     uint8_t dropped[16384];
     // Who receives on another thread reads until the end, but is not to wait long for it.
@@ -297,7 +297,10 @@ bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, cons
         if (!socket->hasDelivered()) idleSince = now;
         if (now - start >= waitMs || now - idleSince >= receiverMs || io.queryAbort(log)) return false;
     }
-    for (;;) {
+    // What has arrived is dropped in any case: where it is left, the system resets the connection, and the peer loses
+    // the end of what we sent.
+    constexpr size_t mostLeft = 8 << 20;
+    for (size_t late = 0;;) {
         const ptrdiff_t count = socket->receive(dropped, sizeof dropped);
         if (count == 0) {
             if (log.isVerbose()) log.LogInfo("TCP connection cleanly closed by peer.");
@@ -305,7 +308,8 @@ bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, cons
         }
         if (count < 0 && platform::networkError() != platform::wouldBlock) return false;
         const uint64_t waited = platform::tickCount64() - start;
-        if (waited >= waitMs || io.queryAbort(log)) return false;
+        if (io.queryAbort(log)) return false;
+        if (waited >= waitMs && (count < 0 || (late += size_t(count)) > mostLeft)) return false;
         if (count < 0) isReady(*socket, true, uint32_t(std::min<uint64_t>(waitMs - waited, stepMs)));
     }
 }

@@ -223,9 +223,8 @@ private:
         Ref<Socket2> connection;
         int users = 0;
     };
-    bool renewConnection(LogBase& log);
     void releaseConnection(const Socket2* connection);
-    void releaseIfDisconnected(const SocketParams& io, LogBase& log);
+    void releaseIfDisconnected(LogBase& log);
     bool connect(const XString& given, int port, bool tls, uint32_t maxWaitMs, const SocketParams& io, LogBase& log);
     void adoptAccepted(Ref<Socket2> connection, const ClsSocket& listener, const SocketParams& io);
     void copySettings(const ClsSocket& other);
@@ -280,11 +279,21 @@ private:
 
     Guarded<Set> m_set;
     Guarded<_qvStringTable> m_acceptableCaDns;
+    // Since InitSslServer: what every connection shows that is made to listen.
+    struct TlsServer {
+        Ref<const SharedCertChain> chain;
+        _qvStringTable acceptableCaDns;
+        void equip(Socket2& connection) const {
+            connection.setServerCertChain(chain);
+            connection.setSslAcceptableClientCaDnList(acceptableCaDns);
+        }
+    };
+    Guarded<std::shared_ptr<const TlsServer>> m_tlsServer;
 
     std::atomic<bool> m_looksUp{false}, m_reading{false}, m_writing{false}, m_accepting{false}, m_connecting{false},
         m_closing{false};
     std::atomic<bool> m_bigEndian{true}, m_keepAlive{true}, m_keepSessionLog{false}, m_ssl{false},
-        m_tlsServerReady{false}, m_lastMethodFailed{false};
+        m_lastMethodFailed{false};
     std::atomic<int> m_acceptFailReason{0}, m_receiveFailReason{0}, m_sendFailReason{0};
     std::atomic<int> m_listenPort{0}, m_receivedInt{0}, m_maxReadIdleMs{0}, m_maxSendIdleMs{0};
     std::atomic<int> m_sendPacketSize{65535}, m_receivePacketSize{4096};

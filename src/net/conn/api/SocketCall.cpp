@@ -30,7 +30,7 @@ bool ClsSocket::Call::finish(bool success) {
 }
 
 bool ClsSocket::Call::finishAndRelease(bool success) {
-    if (!success && m_busy) m_socket.releaseIfDisconnected(io, log());
+    if (!success && m_busy) m_socket.releaseIfDisconnected(log());
     return finish(success);
 }
 

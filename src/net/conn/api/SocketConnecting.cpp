@@ -36,17 +36,18 @@ bool takeHost(const XString& given, XString& host, LogBase& log) {
 
 }  // namespace
 
-// A connection of its own for what comes next, unless somebody uses the one that is there.
-bool ClsSocket::renewConnection(LogBase& log) {
-    Ref<Socket2> old;
-    const bool renewed = m_link.change([&](Link& link) {
-        if (link.connection && link.users) return false;
-        old = std::exchange(link.connection, makeRef<Socket2>());
-        link.connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
-        return true;
+ClsSocket::ConnectionUse::ConnectionUse(ClsSocket& socket, Renewal, LogBase& log) : m_socket(socket) {
+    Ref<Socket2> old;  // it may be closed now, which is nothing for the lock
+    socket.m_link.change([&](Link& link) {
+        if (!link.connection || link.users == 0) {
+            old = std::exchange(link.connection, makeRef<Socket2>());
+            link.connection->setIdleTimeoutMs(uint32_t(socket.m_maxReadIdleMs));
+            m_connection = link.connection;
+        }
+        ++link.users;
     });
-    m_listenPort = 0;
-    return renewed || fail(log, "Cannot recreate socket because it is in use.");
+    socket.m_listenPort = 0;
+    if (!m_connection) log.LogError("Cannot recreate socket because it is in use.");
 }
 
 void ClsSocket::releaseConnection(const Socket2* connection) {
@@ -56,11 +57,12 @@ void ClsSocket::releaseConnection(const Socket2* connection) {
     });
 }
 
-// After a failure, by the only call that uses the connection. What has arrived can still be read.
-void ClsSocket::releaseIfDisconnected(const SocketParams& io, LogBase& log) {
+// After a failure, by the only call that uses the connection. What has arrived can still be read, and a peer that only
+// ended its own side may wait for an answer.
+void ClsSocket::releaseIfDisconnected(LogBase& log) {
     const Link link = m_link.snapshot();
     if (!link.connection || link.users > 1 || link.connection->rumGetBuffer()->getViewSize()) return;
-    if (io.found.closed || !link.connection->isConnected(log)) releaseConnection(link.connection.get());
+    if (!link.connection->canSend(log)) releaseConnection(link.connection.get());
 }
 
 bool ClsSocket::clsSocketConnect(const XString& hostname, int port, bool tls, uint32_t maxWaitMs,
@@ -84,7 +86,8 @@ bool ClsSocket::connect(const XString& given, int port, bool tls, uint32_t maxWa
     log.LogDataLong("port", port);
     log.LogDataBool("tls", tls);
     log.LogDataUint32("maxWaitMs", maxWaitMs);
-    if (!renewConnection(log)) return (io.found.connectFailReason = noSocket, false);
+    const ConnectionUse connection(*this, ConnectionUse::renewed, log);
+    if (!connection) return (io.found.connectFailReason = noSocket, false);
 
     ConnectionSettings settings = this->settings();
     settings.connectTimeoutMs = maxWaitMs;
@@ -93,11 +96,17 @@ bool ClsSocket::connect(const XString& given, int port, bool tls, uint32_t maxWa
     connecting.resumeSession = last.session && host.equalsIgnoreCaseX(last.hostname);
     if (connecting.resumeSession) connecting.session = last.session.get();
 
-    const ConnectionUse connection(*this);
     connection->setTcpNoDelay(settings.tcpNoDelay, log);
     const bool success =
         connection->socket2Connect(host, port, tls, settings, uint32_t(m_maxReadIdleMs), connecting, log);
     io.found = std::move(connecting.found);
+    if (success && getConnectionRef().get() != &*connection) {
+        // Closed before there was anything to close
+        connection->sockCloseNoLog(Socket2::Closing::quick, 60);
+        io.found.aborted = true;
+        io.found.connectFailReason = connectAborted;
+        return fail(log, "Closed by another thread while connecting.");
+    }
     if (!success) {
         releaseConnection(&*connection);
         return false;
@@ -125,13 +134,11 @@ bool ClsSocket::Connect(const XString& hostname, int port, bool ssl, int maxWait
 // The function binds the connection that it is given, and sets the port.
 bool ClsSocket::listen(LogBase& log, const std::function<bool(Socket2&, int&)>& bind) {
     m_lastMethodFailed = false;
-    m_listenPort = 0;
-    // After InitSslServer the connection knows the certificate.
     bool success = false;
-    if (m_tlsServerReady || renewConnection(log)) {
-        const ConnectionUse connection(*this);
+    if (const ConnectionUse connection(*this, ConnectionUse::renewed, log); connection) {
         int port = 0;
-        success = connection ? bind(*connection, port) : fail(log, "No socket has yet been created.");
+        if (const auto server = m_tlsServer.snapshot()) server->equip(*connection);
+        success = bind(*connection, port);
         if (success) {
             connection->setKeepAlive(m_keepAlive);
             log.LogDataLong("listenPort", port);
@@ -234,9 +241,8 @@ bool ClsSocket::Close(int maxWaitMs, ProgressEvent* progress) {
     m_lastMethodFailed = false;
     const Ref<Socket2> connection = getConnectionRef();
     if (!connection) return (call.log().LogError("No connection to close"), true);
-    const bool servesTls = m_tlsServerReady && connection->isListening();  // it keeps the certificate for the next time
     connection->sockClose(Socket2::Closing::clean, uint32_t(std::max(maxWaitMs, 0)), &call.monitor(), call.log());
-    if (!servesTls) releaseConnection(connection.get());
+    releaseConnection(connection.get());
     m_listenPort = 0;
     return true;
 }
@@ -265,6 +271,7 @@ bool ClsSocket::isAtWork() const {
 bool ClsSocket::takeSocket(ClsSocket& source, LogBase& log) {
     Ref<Socket2> connection = source.getConnectionRef();
     if (!connection) return fail(log, "No socket exists for taking.");
+    if (&source == this) return true;
     if (isAtWork()) return fail(log, "Error: synchronous method in progress in caller.");
     if (source.isAtWork()) return fail(log, "Error: synchronous method in progress in callee.");
     Ref<Socket2> old = getConnectionRef();
@@ -311,12 +318,13 @@ void ClsSocket::copySettings(const ClsSocket& other) {
     m_sendPacketSize = other.m_sendPacketSize.load();
     m_receivePacketSize = other.m_receivePacketSize.load();
     m_ssl = other.m_ssl.load();
-    m_tlsServerReady = other.m_tlsServerReady.load();
+    const auto server = other.m_tlsServer.snapshot();
+    m_tlsServer.change([&](auto& own) { own = server; });
     m_keepSessionLog = other.m_keepSessionLog.load();
     m_keepAlive = other.m_keepAlive.load();
     m_bigEndian = other.m_bigEndian.load();
+    const Texts theirs = other.m_texts.snapshot();
     m_texts.change([&](Texts& own) {
-        const Texts theirs = other.m_texts.snapshot();
         own.stringCharset = theirs.stringCharset;
         own.sessionLogEncoding = theirs.sessionLogEncoding;
     });

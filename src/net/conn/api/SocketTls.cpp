@@ -36,9 +36,10 @@ bool ClsSocket::TlsRenegotiate(ProgressEvent* progress) {
 
 bool ClsSocket::InitSslServer(ClsCert& cert) {
     MethodFrame frame(*this, "InitSslServer");
-    m_tlsServerReady = initSslServer(cert, frame.log());
-    m_lastMethodFailed = !m_tlsServerReady;
-    return frame.finish(m_tlsServerReady);
+    const bool success = initSslServer(cert, frame.log());
+    if (!success) m_tlsServer.change([](auto& server) { server.reset(); });
+    m_lastMethodFailed = !success;
+    return frame.finish(success);
 }
 
 bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
@@ -53,19 +54,26 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     if (!chain) return fail(log, "Unable to build server certificate chain.");
     log.LogDataLong("serverCertChainLen", chain->getNumCerts());
 
+    const auto server = std::make_shared<TlsServer>();
+    server->chain = std::move(chain);
+    m_acceptableCaDns.read([&](const _qvStringTable& names) {
+        StringBuffer name;
+        for (int i = 0; name.clear(), names.getStringSb(i, name); ++i) server->acceptableCaDns.appendSb(false, name);
+    });
     // On a connection that is there TLS comes later, by ConvertToSsl.
-    Ref<Socket2> connection = getConnectionRef();
+    const Ref<Socket2> connection = getConnectionRef();
     if (connection && connection->isConnected(log)) {
         log.LogInfo("Socket is already connected.");
+        server->equip(*connection);
     } else {
         log.LogInfo("Creating internal socket...");
-        if (!renewConnection(log)) return false;
-        connection = getConnectionRef();
+        const ConnectionUse created(*this, ConnectionUse::renewed, log);
+        if (!created) return false;
+        server->equip(*created);
         log.LogInfo("Socket not yet connected.");
         m_ssl = true;
     }
-    connection->setServerCertChain(std::move(chain));
-    m_acceptableCaDns.read([&](const _qvStringTable& names) { connection->setSslAcceptableClientCaDnList(names); });
+    m_tlsServer.change([&](auto& own) { own = server; });
     return true;
 }
 

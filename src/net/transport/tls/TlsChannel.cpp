@@ -12,6 +12,8 @@ namespace quarvel {
 
 namespace {
 
+constexpr uint32_t longestFarewell = 3000;
+
 bool reported(int reason, const SocketParams& io) {
     io.found.connectFailReason = reason;
     return false;
@@ -257,14 +259,12 @@ bool SChannelQuarvel::isConnected(LogBase& log) {
 }
 
 // The peer learns that nothing was cut off.
-bool SChannelQuarvel::sendCloseNotify(const SocketParams& io, LogBase& log) {
-    constexpr uint32_t longest = 3000;
+bool SChannelQuarvel::sendCloseNotify(uint32_t limitMs, const SocketParams& io, LogBase& log) {
     if (log.isVerbose()) log.LogInfo("sending close notify...");
-    return m_protocol.sendCloseNotify(longest, io, log) || fail(log, "Failed to send SSL/TLS close notify.");
+    return m_protocol.sendCloseNotify(limitMs, io, log) || fail(log, "Failed to send SSL/TLS close notify.");
 }
 
-bool SChannelQuarvel::readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, const SocketParams& io,
-                                      LogBase& log) {
+bool SChannelQuarvel::readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, const SocketParams& io, LogBase& log) {
     if (!m_receiving.tryEnterCriticalSection()) return false;  // the thread that reads will see it
     if (log.isVerbose()) log.LogInfo("reading SSL/TLS close notify...");
     LogNull quiet;
@@ -278,15 +278,16 @@ bool SChannelQuarvel::readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, c
 }
 
 bool SChannelQuarvel::sendFinOnly(LogBase& log) {
-    const SocketParams io;
-    return sendCloseNotify(io, log) && Carrier::sendFinOnly(log);
+    return sendCloseNotify(longestFarewell, SocketParams(), log) && Carrier::sendFinOnly(log);
 }
 
 bool SChannelQuarvel::close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) {
     constexpr uint32_t usualWait = 30'000;  // the TCP socket's
     constexpr uint32_t longestBelow = 300;  // everything has been said
     LogContextExitor context(log, "shutdownChannel");
-    const bool answered = !abortive && m_endpoint.isConnected(log) && sendFinOnly(log) &&
+    const bool answered = !abortive && m_endpoint.isConnected(log) &&
+                          sendCloseNotify(waitMs ? std::min(waitMs, longestFarewell) : longestFarewell, io, log) &&
+                          Carrier::sendFinOnly(log) &&
                           readCloseNotify(TlsProtocol::Late::drop, waitMs ? waitMs : usualWait, io, log);
     return m_endpoint.closeEndpoint(waitMs ? std::min(waitMs, longestBelow) : longestBelow, abortive, io, log) &&
            answered;
@@ -294,7 +295,7 @@ bool SChannelQuarvel::close(uint32_t waitMs, bool abortive, const SocketParams& 
 
 Ref<Carrier> SChannelQuarvel::end(DataBuffer& unread, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     constexpr uint32_t longest = 10'000;  // many a peer never answers
-    if (sendCloseNotify(io, log) &&
+    if (sendCloseNotify(longestFarewell, io, log) &&
         !readCloseNotify(TlsProtocol::Late::keep, timeoutMs ? std::min(timeoutMs, longest) : longest, io, log) &&
         io.found.fatal)
         return (fail(log, "The peer goes on sending TLS records."), nullptr);  // they are no plain text

@@ -51,7 +51,7 @@ private:
     bool isNamedByCert(const QuarvelX509& cert, TextView host, const ConnectionSettings& settings, LogBase& log) const;
     bool checkServerCertRequirement(const ConnectionSettings& settings, const SocketParams& io, LogBase& log) const;
     bool awaitRenegotiation(uint32_t timeoutMs, const SocketParams& io, LogBase& log) const;
-    bool sendCloseNotify(const SocketParams& io, LogBase& log);
+    bool sendCloseNotify(uint32_t limitMs, const SocketParams& io, LogBase& log);
     bool readCloseNotify(TlsProtocol::Late data, uint32_t waitMs, const SocketParams& io, LogBase& log);
 
     TlsEndpoint m_endpoint;

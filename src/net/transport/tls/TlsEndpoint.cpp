@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "net/transport/QuarvelSocket.h"
+#include "platform/Clock.h"
 
 namespace quarvel {
 
@@ -35,11 +36,21 @@ bool TlsEndpoint::fill(uint32_t timeoutMs, const SocketParams& io, LogBase& log)
         io.setConnectionClosed();
         return false;
     }
+    if (m_readUntil) {
+        const uint64_t now = platform::tickCount64();
+        if (now >= m_readUntil) {
+            io.setTimedOut();
+            return fail(log, "The peer takes too long.");
+        }
+        if (timeoutMs != pollOnce) timeoutMs = uint32_t(std::min<uint64_t>(waitLimit(timeoutMs), m_readUntil - now));
+    }
     m_buffered.removeHead(std::exchange(m_taken, 0));
     const bool received = carrier->receive(readAhead, m_buffered, timeoutMs, io, log);
     m_held = m_buffered.getSize();
     return received;
 }
+
+void TlsEndpoint::setReadLimit(uint32_t ms) { m_readUntil = ms ? platform::tickCount64() + ms : 0; }
 
 bool TlsEndpoint::readNBytes(size_t count, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     for (size_t before = out.getSize();; count -= out.getSize() - before, before = out.getSize()) {

@@ -28,6 +28,9 @@ public:
     bool pollDataAvailable(const SocketParams& io, LogBase& log) { return waitReadable(pollOnce, io, log); }
     bool holdsReceived() const;
 
+    // All that is read from now on has to come within this time, however steadily it does. 0: no matter when.
+    void setReadLimit(uint32_t ms);
+
     // Sends all, or fails and tells how many went.
     bool sendBytes(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
                    LogBase& log);
@@ -50,6 +53,7 @@ private:
     Ref<Carrier> m_carrier;
     DataBuffer m_buffered;  // the reader's
     size_t m_taken = 0;     // of these
+    uint64_t m_readUntil = 0;
     std::atomic<size_t> m_held;
 };
 

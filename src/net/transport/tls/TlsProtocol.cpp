@@ -36,7 +36,7 @@ void logClientChain(const SharedCertChain* chain, LogBase& log) {
 struct TlsProtocol::Connection {
     explicit Connection(TlsEndpoint& under) : endpoint(under), records(under) {}
 
-    bool runHandshake(TlsHandshake& handshake, const SocketParams& io);
+    bool runHandshake(TlsHandshake& handshake, uint32_t timeoutMs, const SocketParams& io);
     bool runClientHandshake(const StringBuffer& sniHostname, bool offerTls13, uint32_t timeoutMs,
                             const SocketParams& io, LogBase& log);
     bool runServerHandshake(TlsServerHandshake::Opening opening, uint32_t timeoutMs, const SocketParams& io,
@@ -80,11 +80,15 @@ void TlsProtocol::setTls13Enabled(bool enabled) { m_connection->tls13Disabled = 
 
 // Handshakes
 
-bool TlsProtocol::Connection::runHandshake(TlsHandshake& handshake, const SocketParams& io) {
+bool TlsProtocol::Connection::runHandshake(TlsHandshake& handshake, uint32_t timeoutMs, const SocketParams& io) {
     const CritSecExitor writing(records.writeLock());
     const AccountingPause pause(io.monitor());
     isRenegotiating = isComplete.load();
+    // As a whole it may take as long as one wait, or three seconds: else a byte now and then would hold us for good.
+    constexpr uint32_t shortest = 3000;
+    endpoint.setReadLimit(std::max(waitLimit(timeoutMs), shortest));
     const bool success = handshake.run();
+    endpoint.setReadLimit(0);
     if (success) {
         std::lock_guard lock(factsLock);
         agreement = std::move(handshake.agreement());
@@ -98,7 +102,7 @@ bool TlsProtocol::Connection::runHandshake(TlsHandshake& handshake, const Socket
 bool TlsProtocol::Connection::runClientHandshake(const StringBuffer& sniHostname, bool offerTls13, uint32_t timeoutMs,
                                                  const SocketParams& io, LogBase& log) {
     TlsClientHandshake handshake(sniHostname, offerTls13, before(), records, settings, timeoutMs, io, log);
-    return runHandshake(handshake, io);
+    return runHandshake(handshake, timeoutMs, io);
 }
 
 bool TlsProtocol::Connection::runServerHandshake(TlsServerHandshake::Opening opening, uint32_t timeoutMs,
@@ -107,7 +111,7 @@ bool TlsProtocol::Connection::runServerHandshake(TlsServerHandshake::Opening ope
     const TlsServerHandshake::Identity now = identity;
     lock.unlock();
     TlsServerHandshake handshake(now, opening, before(), records, settings, timeoutMs, io, log);
-    return runHandshake(handshake, io);
+    return runHandshake(handshake, timeoutMs, io);
 }
 
 bool TlsProtocol::clientHandshake(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs,
@@ -289,7 +293,7 @@ bool TlsProtocol::sendCloseNotify(uint32_t timeoutMs, const SocketParams& io, Lo
     LogContextExitor scope(log, "sendCloseNotify");
     Connection& c = *m_connection;
     c.endpoint.setTcpNoDelay(true, log);
-    return c.records.sendAlert(TlsAlertLevel::warning, TlsAlert::closeNotify, timeoutMs, io, log);
+    return c.records.sendCloseNotify(timeoutMs, io, log);
 }
 
 bool TlsProtocol::readCloseNotify(Late data, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {

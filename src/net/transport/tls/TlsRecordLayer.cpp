@@ -5,6 +5,7 @@
 #include "net/transport/SocketParams.h"
 #include "net/transport/tls/TlsEndpoint.h"
 #include "net/transport/tls/TlsLog.h"
+#include "platform/Clock.h"
 
 namespace quarvel {
 
@@ -73,8 +74,24 @@ bool TlsRecordLayer::readUpTo(size_t size, uint32_t timeoutMs, const SocketParam
     return before >= size || m_endpoint.readNBytes(size - before, m_record, timeoutMs, io, log);
 }
 
+// A server of another protocol greets in plain text. Its first byte tells, so nobody waits for a record that the next
+// ones would announce.
+bool TlsRecordLayer::checkHeader(const SocketParams& io, LogBase& log) const {
+    const std::span<const uint8_t> header = m_record.bytes();
+    const bool known =
+        header[0] >= uint8_t(TlsContentType::changeCipherSpec) && header[0] <= uint8_t(TlsContentType::applicationData);
+    if (known && (header.size() == 1 || header[1] == 3)) return true;
+    if (header[0] & 0x80 && header.size() < headerSize) return true;  // perhaps SSL 2.0
+    io.found.fatal = true;
+    if (!m_established) io.found.connectFailReason = 102;
+    log.LogDataHexDb("received", m_record);
+    return fail(log, "The peer speaks no TLS.");
+}
+
 bool TlsRecordLayer::readTlsRecord(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    if (!readUpTo(headerSize, timeoutMs, io, log)) {
+    const bool begun = readUpTo(1, timeoutMs, io, log);
+    if (begun && !checkHeader(io, log)) return false;
+    if (!begun || !readUpTo(headerSize, timeoutMs, io, log)) {
         if (io.logTimeouts || !io.found.timedOut) {
             log.LogError("Failed to read beginning of SSL/TLS record.");
             log.LogDataLong("nReadNBytes", int64_t(m_record.getSize()));
@@ -90,6 +107,7 @@ bool TlsRecordLayer::readTlsRecord(uint32_t timeoutMs, const SocketParams& io, L
         io.found.connectFailReason = 125;
         return false;
     }
+    if (!checkHeader(io, log)) return false;
     const size_t size = readUInt16(false, header + 3) & 0x7FFF;
     if (verboseTls() && header[0] != uint8_t(TlsContentType::applicationData))
         logRecord(TlsContentType(header[0]), readUInt16(false, header + 1), size, log);
@@ -263,6 +281,20 @@ bool TlsRecordLayer::sendAlert(TlsAlertLevel level, TlsAlert description, uint32
     if (verboseTls()) logTlsAlert(level, description, log);
     const uint8_t alert[] = {uint8_t(level), uint8_t(description)};
     return sendRecord(TlsContentType::alert, alert, atLeastThreeSeconds(timeoutMs), io, log);
+}
+
+bool TlsRecordLayer::sendCloseNotify(uint32_t limitMs, const SocketParams& io, LogBase& log) {
+    constexpr uint32_t step = 5;
+    constexpr uint8_t alert[] = {uint8_t(TlsAlertLevel::warning), uint8_t(TlsAlert::closeNotify)};
+    uint32_t left = std::max(limitMs, 1u);
+    while (!m_writeLock.tryEnterCriticalSection()) {
+        if (left <= step) return fail(log, "Another thread is stuck in sending.");
+        platform::sleepMs(step);
+        left -= step;
+    }
+    const bool sent = sendRecord(TlsContentType::alert, alert, left, io, log);
+    m_writeLock.leaveCriticalSection();
+    return sent;
 }
 
 bool TlsRecordLayer::sendFatalAlert(TlsAlert description, const SocketParams& io, LogBase& log) {

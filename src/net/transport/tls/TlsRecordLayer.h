@@ -56,6 +56,9 @@ public:
     bool sendHandshakeMessages(Bytes messages, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendChangeCipherSpec(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool sendAlert(TlsAlertLevel level, TlsAlert description, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    // Tells the peer that nothing more comes. Fails where another thread is stuck in the middle of a record all that
+    // time: nothing can follow it.
+    bool sendCloseNotify(uint32_t limitMs, const SocketParams& io, LogBase& log);
     // Ends the connection. False, for its caller to return.
     bool sendFatalAlert(TlsAlert description, const SocketParams& io, LogBase& log);
     // From the first call on, records wait; the second one sends them at once.
@@ -74,6 +77,7 @@ public:
 
 private:
     bool readTlsRecord(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool checkHeader(const SocketParams& io, LogBase& log) const;
     bool readUpTo(size_t size, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     Arrival processTlsRecord(TlsContentType type, DataBuffer& plain, const SocketParams& io, LogBase& log);
     Arrival processAlert(Bytes alert, const SocketParams& io, LogBase& log);

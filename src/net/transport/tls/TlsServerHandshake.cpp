@@ -204,9 +204,12 @@ bool TlsServerHandshake::sendCertificateRequest() {
         return true;
     }
     return send(TlsMessageType::certificateRequest, [&](ByteWriter& out) {
-        out.prefixed8([&] { out.bytes(std::array<uint8_t, 2>{1, 2}); });  // RSA and DSA keys
+        out.prefixed8([&] { out.bytes(std::array<uint8_t, 3>{1, 2, 64}); });  // RSA, DSA and ECDSA keys
         if (m_now.version == TlsVersion::tls12)
-            out.prefixed16([&] { out.u32(0x04010201); });  // SHA-256, SHA-1 with RSA
+            out.prefixed16([&] {
+                // SHA-256 with RSA and ECDSA, SHA-384 and SHA-512 with ECDSA, SHA-1 with both
+                for (uint16_t scheme : {0x0401, 0x0403, 0x0503, 0x0603, 0x0201, 0x0203}) out.u16(scheme);
+            });
         out.prefixed16([&] {
             for (const StringBuffer& name : m_identity.acceptableCaNames) {
                 logTls(m_log, "AcceptableCA", name);
