@@ -60,6 +60,8 @@ public:
     };
     static Mail createFromMimeDb(const DataBuffer& mime, const Reading& how, LogBase& log);
     static Mail createFromMimeText(TextView mime, const Reading& how, LogBase& log);
+    // As a mail server has it: its parts stay in their places.
+    static Mail createFromPop3(const DataBuffer& mime, SystemCerts* keys, LogBase& log);
     // Of a tree that was read already, as it is: a report that was built, a mail from its XML form.
     static Mail createFromMimeObject(Part mime, const Reading& how, LogBase& log);
     Mail getAttachedMessage(int index, SystemCerts* keys, LogBase& log);
@@ -183,6 +185,7 @@ public:
 private:
     Email2() : m_root(MimeMessage2::createNewObject()) {}
 
+    class Reader;
     class Settling;
 
     static bool keepsAscii(int codePage);  // whether ASCII text is the same bytes in it
@@ -198,6 +201,10 @@ private:
     Mail copyToSeal(MimeSealing& how, LogBase& log);
     bool findSigner(SystemCerts& store, const char* noneMessage, LogBase& log);
     bool findRecipientCerts(SystemCerts& store, std::vector<Ref<Certificate>>& found, LogBase& log) const;
+    static Mail readInner(const MimeMessage2* message, SystemCerts* keys, LogBase& log);
+    MimeMessage2& ensureAlternativeEnclosure(LogBase& log);
+    MimeMessage2* setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
+                                   LogBase& log);
     void quoteHeader(const StringBuffer& subject, LogBase& log);
     void becomeAnswer(bool toSender, LogBase& log);
 

@@ -1,5 +1,7 @@
 #include "mail/email/EmailParts.h"
 
+#include <algorithm>
+
 #include "core/LogBase.h"
 
 namespace quarvel {
@@ -42,19 +44,25 @@ MimeMessage2* findEnclosure(MimeMessage2& part, Enclosure kind, int depth) {
 
 int indexInParent(const MimeMessage2& part) {
     const MimeMessage2* parent = part.getParent();
-    for (int i = 0; parent && i < parent->getNumParts(); ++i)
-        if (parent->getPart(i) == &part) return i;
-    return -1;
+    // From the end: whoever takes out many begins there.
+    int index = parent ? parent->getNumParts() - 1 : -1;
+    while (index >= 0 && parent->getPart(index) != &part) --index;
+    return index;
 }
 
 MimeMessage2::Part detachFromParent(MimeMessage2& part) {
     return part.getParent() ? part.getParent()->detachPart(indexInParent(part)) : nullptr;
 }
 
+std::vector<MimeMessage2::Part> detachParts(MimeMessage2& enclosure) {
+    std::vector<MimeMessage2::Part> parts;
+    while (enclosure.getNumParts() > 0) parts.push_back(enclosure.detachPart(enclosure.getNumParts() - 1));
+    std::reverse(parts.begin(), parts.end());
+    return parts;
+}
+
 void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log) {
-    std::vector<MimeMessage2::Part> fromA, fromB;
-    while (a.getNumParts() > 0) fromA.push_back(a.detachPart(0));
-    while (b.getNumParts() > 0) fromB.push_back(b.detachPart(0));
+    auto fromA = detachParts(a), fromB = detachParts(b);
     for (auto& part : fromA) b.addPart(std::move(part));
     for (auto& part : fromB) a.addPart(std::move(part));
     StringBuffer typeOfA, typeOfB;

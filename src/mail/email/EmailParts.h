@@ -28,6 +28,7 @@ inline MimeMessage2* findRelatedEnclosure(MimeMessage2& part) { return findEnclo
 // Places. A part that is in no other has the index -1, and stays where it is.
 int indexInParent(const MimeMessage2& part);
 MimeMessage2::Part detachFromParent(MimeMessage2& part);
+std::vector<MimeMessage2::Part> detachParts(MimeMessage2& enclosure);  // all of them, in order
 // Two enclosures take each other's type and parts; neither may be in the other.
 void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log);
 
@@ -70,6 +71,7 @@ int getNumRelatedItems(MimeMessage2& root);
 MimeMessage2* getRelatedItem(MimeMessage2& root, int index);
 
 // Messages in the mail. Email2 reads them.
+std::vector<MimeMessage2*> collectAttachedMessages(MimeMessage2& root);
 int getNumAttachedMessages(MimeMessage2& root, LogBase& log);
 MimeMessage2* findAttachedMessage(MimeMessage2& root, int index);
 int getNumDigestMessages(MimeMessage2& root);

@@ -82,17 +82,20 @@ bool getStatusFields(MimeMessage2& root, const char* noneMessage, MimeHeader& ou
 
 }  // namespace
 
-int getNumAttachedMessages(MimeMessage2& root, LogBase& log) {
+std::vector<MimeMessage2*> collectAttachedMessages(MimeMessage2& root) {
     std::vector<MimeMessage2*> found;
     collect(root, isMessage, found);
-    if (log.isVerbose()) log.LogDataLong("numAttachedMessages", int(found.size()));
-    return int(found.size());
+    return found;
+}
+
+int getNumAttachedMessages(MimeMessage2& root, LogBase& log) {
+    const int count = int(collectAttachedMessages(root).size());
+    if (log.isVerbose()) log.LogDataLong("numAttachedMessages", count);
+    return count;
 }
 
 MimeMessage2* findAttachedMessage(MimeMessage2& root, int index) {
-    std::vector<MimeMessage2*> found;
-    collect(root, isMessage, found);
-    return elementAt(found, index);
+    return elementAt(collectAttachedMessages(root), index);
 }
 
 int getNumDigestMessages(MimeMessage2& root) { return int(digestMessages(root).size()); }

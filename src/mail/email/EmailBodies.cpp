@@ -1,0 +1,208 @@
+// Puts texts in their place. A mail may be one part, or have alternatives, related items and attachments around it.
+
+#include "core/LogBase.h"
+#include "header/Boundary.h"
+#include "mail/email/Email2.h"
+#include "mail/mime/HtmlLinks.h"
+
+namespace quarvel {
+
+namespace {
+
+void verbose(LogBase& log, TextView message) {
+    if (log.isVerbose()) log.LogInfo(message);
+}
+
+StringBuffer typeForBody(TextView mediaType, bool isText, LogBase& log) {
+    StringBuffer type(mediaType);
+    type.trim();
+    type.toLowerCase();
+    if (!type.beginsWith("multipart/")) return type;
+    log.LogError("Invalid body content type.");
+    return StringBuffer(isText ? "text/plain" : "application/octet-stream");
+}
+
+// How a text in a charset is best written.
+const char* encodingFor(int codePage) {
+    if (codePage == codepage::ascii) return "7bit";
+    bool isUnreadable = (codePage >= 932 && codePage <= 950) || (codePage >= 50220 && codePage <= 54936);
+    return isUnreadable ? "base64" : "quoted-printable";
+}
+
+void replaceBody(MimeMessage2& part, DataBuffer& body, bool isText, const StringBuffer& type, const _qvCharset& charset,
+                 LogBase& log) {
+    LogContextExitor context(log, "replaceBody", log.isVerbose());
+    if (!type.isEmpty()) part.setContentType(type, true, log);
+    part.setFormatFlowed(type.equals("text/plain") && mayFlow(body.text()), log);
+    if (!isText)
+        part.setTransferEncoding("base64", log);
+    else if (charset.getCodePage() != 0)
+        part.setTransferEncoding(encodingFor(charset.getCodePage()), log);
+    if (isText && charset.getCodePage() != 0) part.setCharset(charset, log);
+    part.getBodyDb().takeDb(body);
+}
+
+MimeMessage2::Part createEnclosure(TextView type, LogBase& log) {
+    auto part = MimeMessage2::createNewObject();
+    StringBuffer boundary;
+    generateMimeBoundary(boundary);
+    part->setNewContentType({.type = type, .boundary = boundary}, log);
+    return part;
+}
+
+}  // namespace
+
+MimeMessage2* Email2::setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
+                                       LogBase& log) {
+    for (int i = 0; i < enclosure.getNumParts(); ++i) {
+        MimeMessage2& part = *enclosure.getPart(i);
+        if (!part.getContentType().equals(type) || isStrictAttachment(part, log)) continue;
+        replaceBody(part, body, isText, type, common.charset, log);
+        return &part;
+    }
+    auto part = MimeMessage2::createNewObject();
+    MimeMessage2* added = part.get();
+    replaceBody(*part, body, isText, type, common.charset, log);
+    // Readers show the last alternative that they can, and take what stands first for the text elsewhere.
+    bool isFirst =
+        type.equals("text/plain") || (type.equals("text/html") && !isEnclosure(enclosure, Enclosure::alternative));
+    isFirst ? enclosure.prependPart(std::move(part)) : enclosure.addPart(std::move(part));
+    return added;
+}
+
+MimeMessage2* Email2::setBody(DataBuffer& body, bool isText, TextView mediaType, LogBase& log) {
+    LogContextExitor context(log, "setBody");
+    if (log.isVerbose()) {
+        log.LogData("content-type", mediaType);
+        log.LogDataBool("isText", isText);
+    }
+    if (isText) chooseCharsetIfNecessary(body.text(), log);
+    const StringBuffer type = typeForBody(mediaType, isText, log);
+    const bool isHtml = isText && type.equals("text/html");
+    auto replace = [&](MimeMessage2& part) {
+        replaceBody(part, body, isText, type, common.charset, log);
+        return &part;
+    };
+    if (MimeMessage2* part = isHtml ? getHtmlBodyPart(root()) : nullptr) {
+        verbose(log, "Found existing HTML body.");
+        return replace(*part);
+    }
+    if (findEnclosure(root(), Enclosure::alternative)) {
+        verbose(log, "Found multipart/alternative enclosure.");
+        return addAlternativeBody(body, isText, type, log);
+    }
+    if (isText && findRelatedEnclosure(root())) {
+        verbose(log, "Found multipart/related enclosure.");
+        return addAlternativeBody(body, isText, type, log);
+    }
+    if (isHtml) prepHtmlBody(body, log);
+    if (!root().isMultipart()) return replace(root());
+    MimeMessage2* first = root().getPart(0);
+    if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain") &&
+        !first->isAttachment())
+        return first->getBodyDb().isEmpty() ? replace(*first) : addAlternativeBody(body, isText, type, log);
+    verbose(log, "Inserting new MIME part...");
+    return setEnclosureBody(root(), body, isText, type, log);
+}
+
+// Alternatives
+
+// The text that is there becomes one of them.
+MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
+    if (MimeMessage2* found = findEnclosure(root(), Enclosure::alternative)) return *found;
+    LogContextExitor context(log, "addAlternativeEnclosure", log.isVerbose());
+    verbose(log, "Adding an alternative MIME enclosure...");
+    if (!isEnclosure(root(), Enclosure::mixed)) {
+        convertToMultipartX("multipart/alternative", log);
+        return root();
+    }
+    verbose(log, "Adding a new alternative MIME enclosure beneath the multipart/mixed");
+    auto enclosure = createEnclosure("multipart/alternative", log);
+    if (const MimeMessage2* first = root().getPart(0))
+        if (isEnclosure(*first, Enclosure::related) || (first->isText() && !isEmailAttachment(*first, true, log)))
+            enclosure->addPart(root().detachPart(0));
+    root().prependPart(std::move(enclosure));
+    return *root().getPart(0);
+}
+
+MimeMessage2* Email2::addAlternativeBody(DataBuffer& body, bool isText, TextView mediaType, LogBase& log) {
+    LogContextExitor context(log, "addAlternativeBody");
+    const StringBuffer type = typeForBody(mediaType, isText, log);
+    if (isText) chooseCharsetIfNecessary(body.text(), log);
+    if (isText && type.equals("text/html")) {
+        prepHtmlBody(body, log);
+        if (MimeMessage2* related = findRelatedEnclosure(root())) {
+            verbose(log, "Adding/replacing HTML body under pre-existing RELATED enclosure.");
+            return setEnclosureBody(*related, body, isText, type, log);
+        }
+    }
+    return setEnclosureBody(ensureAlternativeEnclosure(log), body, isText, type, log);
+}
+
+bool Email2::addAlternativePart(Part part, TextView mediaType, LogBase& log) {
+    if (!part) return false;
+    MimeMessage2& enclosure = ensureAlternativeEnclosure(log);
+    removeAlternative(mediaType, log);
+    enclosure.addPart(std::move(part));
+    return true;
+}
+
+void Email2::removeAlternative(TextView mediaType, LogBase& log) {
+    LogContextExitor context(log, "removeAlternative");
+    MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
+    if (!enclosure) return verbose(log, "No alternative enclosure found.");
+    for (int i = 0; i < enclosure->getNumParts(); ++i) {
+        const MimeMessage2& part = *enclosure->getPart(i);
+        bool isWithRelated =
+            isEnclosure(part, Enclosure::related) && part.contentTypeFields().m_typeParam.equalsNoCase(mediaType);
+        if (isWithRelated || part.getContentType().equalsNoCase(mediaType)) return enclosure->removePart(i);
+    }
+}
+
+void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
+    LogContextExitor context(log, "moveMtMixedPlainTextToAlt");
+    const MimeMessage2* first = root().getPart(0);
+    if (!isEnclosure(root(), Enclosure::mixed) || !first || findEnclosure(root(), Enclosure::alternative)) return;
+    log.LogDataSb("sbCt", first->getContentType());
+    if (first->getContentType().equals("text/plain")) ensureAlternativeEnclosure(log);
+}
+
+void Email2::convertToMultipartX(TextView multipartType, LogBase& log) {
+    LogContextExitor context(log, "convertToMultipartX");
+    if (log.isVerbose()) {
+        log.LogData("multipartContentType", multipartType);
+        log.LogDataSb("m_contentType", root().getContentType());
+    }
+    root().wrapContent(multipartType, log);
+    // A new mail begins with an empty text, which nobody misses.
+    const MimeMessage2& inner = *root().getPart(0);
+    if (inner.getContentType().equals("text/plain") && inner.getBodyDb().isEmpty() && !inner.isAttachment())
+        root().removePart(0);
+}
+
+// Links
+
+void Email2::unSpamify(LogBase& log) {
+    const MimeMessage2* part = findAlternative(root(), "text/html");
+    if (!part || part->getBodyDb().isEmpty()) return;
+    _qvHtml html;
+    html.setHtml(part->getBodyDb().text());
+    html.decodeAnchorTags();
+    DataBuffer body;
+    body.appendSb(html.getHtml());
+    setBody(body, true, "text/html", log);
+}
+
+void Email2::getLinkedDomains(ExtPtrArraySb& out) {
+    const MimeMessage2* texts[] = {findAlternative(root(), "text/plain"), findAlternative(root(), "text/html"),
+                                   &getLeaf(root())};
+    for (auto at = std::begin(texts); at != std::end(texts); ++at) {
+        if (!*at || std::find(std::begin(texts), at, *at) != at) continue;
+        _qvHtml html;
+        html.setHtml((*at)->getBodyDb().text());
+        html.decodeAnchorTags();
+        html.collectLinkDomains(out);
+    }
+}
+
+}  // namespace quarvel

@@ -1,0 +1,139 @@
+// Attachments, attached messages, and what belongs to an HTML text.
+
+#include "core/LogBase.h"
+#include "header/Boundary.h"
+#include "mail/email/ContentIds.h"
+#include "mail/email/Email2.h"
+
+namespace quarvel {
+
+// Attachments
+
+void Email2::addAttachmentPart(Part part, LogBase& log) {
+    if (!part) return;
+    if (!isEnclosure(root(), Enclosure::mixed)) convertToMultipartX("multipart/mixed", log);
+    root().addPart(std::move(part));
+}
+
+bool Email2::addDataAttachment(TextView filename, TextView mediaType, const _qvCharset& charset,
+                               std::span<const uint8_t> bytes, StringBuffer* chosenType, LogBase& log) {
+    LogNull quiet;
+    Part part = createAttachmentFromData(filename, mediaType, bytes, quiet);
+    if (charset.getCodePage() != 0) part->setFileCharset(charset, quiet);
+    if (chosenType) chosenType->setString(part->getContentType());
+    addAttachmentPart(std::move(part), log);
+    return true;
+}
+
+bool Email2::addFileAttachmentX(const XString& path, TextView mediaType, StringBuffer* chosenType, LogBase& log) {
+    LogContextExitor context(log, "addFileAttachmentX");
+    Part part = createEmailAttachmentFromFile(path, mediaType, log);
+    if (!part) return fail(log, "Failed to create attachment from file.");
+    if (chosenType) chosenType->setString(part->getContentType());
+    addAttachmentPart(std::move(part), log);
+    return true;
+}
+
+bool Email2::addAttachmentHeader(int index, TextView name, TextView value, LogBase& log) {
+    MimeMessage2* part = getAttachment(root(), index);
+    if (!part) return fail(log, "Failed to find attachment sub-part.");
+    part->setHeaderField(name, value, log);
+    return true;
+}
+
+bool Email2::dropSingleAttachment(int index, LogBase& log) {
+    LogContextExitor context(log, "dropSingleAttachment");
+    MimeMessage2* part = getAttachment(root(), index);
+    return (part && detachFromParent(*part)) || fail(log, "Internal error in iterating attachments.");
+}
+
+void Email2::dropAttachments(LogBase& log) {
+    auto found = collectAttachments(root(), log);
+    for (auto part = found.rbegin(); part != found.rend(); ++part) detachFromParent(**part);
+}
+
+void Email2::stripAttachmentPaths(LogBase& log) { root().stripPathsFromNames(log); }
+
+// Attached messages
+
+void Email2::attachMessage(std::span<const uint8_t> mime, LogBase& log) {
+    addAttachmentPart(createMessagePart(mime, log), log);
+}
+
+bool Email2::removeAttachedMessage(int index) {
+    MimeMessage2* part = findAttachedMessage(root(), index);
+    return part && detachFromParent(*part);
+}
+
+void Email2::removeAttachedMessages() {
+    auto found = collectAttachedMessages(root());
+    for (auto part = found.rbegin(); part != found.rend(); ++part) detachFromParent(**part);
+}
+
+// Related items
+
+void Email2::addRelatedItem(Part part, LogBase& log) {
+    if (!part) return;
+    if (MimeMessage2* related = findRelatedEnclosure(root())) return related->addPart(std::move(part));
+    MimeMessage2* alternative = findEnclosure(root(), Enclosure::alternative);
+    if (!alternative && !isEnclosure(root(), Enclosure::mixed)) {
+        convertToMultipartX("multipart/related", log);
+        return root().addPart(std::move(part));
+    }
+    Part related = MimeMessage2::createNewObject();
+    StringBuffer boundary;
+    generateMimeBoundary(boundary);
+    related->setNewContentType({.type = "multipart/related", .boundary = boundary}, log);
+    if (alternative) {
+        for (int i = 0; i < alternative->getNumParts() && related->getNumParts() == 0; ++i)
+            if (alternative->getPart(i)->getContentType().equals("text/html"))
+                related->addPart(alternative->detachPart(i));
+        related->addPart(std::move(part));
+        return alternative->addPart(std::move(related));
+    }
+    for (Part& each : detachParts(root())) {
+        LogNull quiet;
+        bool isText = !each->isMultipart() && !isEmailAttachment(*each, true, quiet);
+        (isText ? *related : root()).addPart(std::move(each));
+    }
+    related->addPart(std::move(part));
+    root().prependPart(std::move(related));
+}
+
+bool Email2::addRelatedHeader(int index, TextView name, TextView value, LogBase& log) {
+    MimeMessage2* part = getRelatedItem(root(), index);
+    if (!part) return fail(log, "Failed to find related sub-part.");
+    part->setHeaderField(name, value, log);
+    return true;
+}
+
+// The first part may be the mail's text, whatever its type.
+void Email2::dropRelatedItem(int index) {
+    MimeMessage2* related = findRelatedEnclosure(root());
+    if (related && index >= 0 && index < related->getNumParts() - 1) related->removePart(index + 1);
+}
+
+void Email2::dropRelatedItems() {
+    MimeMessage2* related = findRelatedEnclosure(root());
+    while (related && related->getNumParts() > 1) related->removePart(related->getNumParts() - 1);
+}
+
+void Email2::fixRelated(LogBase& log) {
+    LogContextExitor context(log, "fixRelated");
+    const MimeMessage2* html = getHtmlBodyPart(root());
+    if (!html) return;
+    auto attachments = collectAttachments(root(), log);
+    if (attachments.empty()) return;
+    const ContentIds shown(html->getBodyDb().text());
+    std::erase_if(attachments, [&](const MimeMessage2* part) { return part == html || !shown.include(*part); });
+    for (auto part = attachments.rbegin(); part != attachments.rend(); ++part)
+        addRelatedItem(detachFromParent(**part), log);
+
+    MimeMessage2* only = root().getNumParts() == 1 ? root().getPart(0) : nullptr;
+    if (!only || !isEnclosure(root(), Enclosure::mixed) || !isEnclosure(*only, Enclosure::alternative)) return;
+    Part alternative = root().detachPart(0);
+    for (Part& text : detachParts(*alternative)) root().addPart(std::move(text));
+    root().setContentType("multipart/alternative", true, log);
+}
+
+}  // namespace quarvel

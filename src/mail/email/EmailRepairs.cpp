@@ -1,0 +1,214 @@
+#include "mail/email/EmailRepairs.h"
+
+#include <algorithm>
+
+#include "core/LogBase.h"
+#include "core/Unicode.h"
+#include "mail/email/Email2.h"
+#include "text/EncodingConvert.h"
+#include "text/Uuencode.h"
+
+namespace quarvel {
+
+using Part = MimeMessage2::Part;
+
+// The whole
+
+void giveEmptyText(MimeMessage2& root, LogBase& log) {
+    root.wrapContent("multipart/mixed", log);
+    auto text = MimeMessage2::createNewObject();
+    text->setContentType("text/plain", true, log);
+    root.prependPart(std::move(text));
+}
+
+bool isAttachmentAlone(const MimeMessage2& root) {
+    const StringBuffer& type = root.getContentType();
+    return root.getDisposition().equals("attachment") && !root.isMultipart() && !type.contains("pkcs7") &&
+           !type.contains("edifact");
+}
+
+static int findText(const MimeMessage2& mixed, TextView type) {
+    for (int i = 0; i < mixed.getNumParts(); ++i) {
+        const MimeMessage2& part = *mixed.getPart(i);
+        if (part.getContentType().equals(type) && !part.isAttachment() && part.getFilename().isEmpty()) return i;
+    }
+    return -1;
+}
+
+// Two forms of one text beside each other. A plain one behind the HTML is a footer.
+static void makeAlternativeFromMixed(MimeMessage2& mixed, LogBase& log) {
+    const int plain = findText(mixed, "text/plain"), html = findText(mixed, "text/html");
+    if (plain < 0 || html < plain) return;
+    if (mixed.getNumParts() == 2) return mixed.setContentType("multipart/alternative", true, log);
+    LogContextExitor context(log, "makeAlternativeFromMixed");
+    auto texts = MimeMessage2::createNewObject();
+    texts->newMultipartAlternative(log);
+    Part second = mixed.detachPart(html);
+    texts->addPart(mixed.detachPart(plain));
+    texts->addPart(std::move(second));
+    mixed.prependPart(std::move(texts));
+}
+
+void arrangeMail(MimeMessage2& root, LogBase& log) {
+    LogContextExitor context(log, "loadFromMimeTextProcessing");
+    for (const char* name : {"to", "cc", "bcc"}) root.collapseHeaderField(name, log);
+    if (isAttachmentAlone(root)) giveEmptyText(root, log);
+    if (root.isMultipartMixed()) makeAlternativeFromMixed(root, log);
+}
+
+void joinRelated(MimeMessage2& root) {
+    if (isEnclosure(root, Enclosure::related)) return;
+    MimeMessage2* first = findRelatedEnclosure(root);
+    if (!first) return;
+    MimeMessage2& parent = *first->getParent();
+    std::vector<MimeMessage2*> others;
+    for (int i = indexInParent(*first) + 1; i < parent.getNumParts(); ++i)
+        if (isEnclosure(*parent.getPart(i), Enclosure::related)) others.push_back(parent.getPart(i));
+    for (MimeMessage2* other : others)
+        for (Part& item : detachParts(*other)) first->addPart(std::move(item));
+    for (auto other = others.rbegin(); other != others.rend(); ++other) detachFromParent(**other);
+}
+
+// Single parts
+
+namespace {
+
+bool isText(const MimeMessage2& part) { return part.isText() || part.getContentType().isEmpty(); }
+
+// Text that nobody converted: its charset is not named, or wrong.
+class TextMender {
+public:
+    TextMender(_qvCharset& mailCharset, int headerCodePage, LogBase& log)
+        : m_mailCharset(mailCharset), m_headerCodePage(headerCodePage), m_log(log) {}
+
+    void mend(MimeMessage2& part) {
+        const bool isHtml = part.getContentType().equals("text/html");
+        if (part.isText()) mendWide(part, isHtml);
+        if (isHtml && part.getDisposition().equals("attachment") && part.getFilename().endsWithNoCase(".pdf"))
+            part.setContentType("application/pdf", true, m_log);
+        if (!part.isAttachment() && isText(part) && part.getCodePage() == 0) findCharset(part);
+    }
+
+private:
+    void convert(MimeMessage2& part, int codePage, TextView message) {
+        m_log.LogInfo(message);
+        DataBuffer utf8;
+        EncodingConvert().EncConvert(codePage, codepage::utf8, part.getBodyDb().getData(), part.getBodyDb().getSize(),
+                                     utf8, m_log);
+        part.getBodyDb().takeDb(utf8);
+    }
+
+    void mendWide(MimeMessage2& part, bool isHtml) {
+        const std::string_view body = std::as_const(part).getBodyDb().text();
+        if (part.isAttachment() && !part.getFilename().isEmpty()) return;
+        if (body.size() > 2 && body.starts_with("\xFF\xFE")) {
+            convert(part, codepage::utf16, "Converting text email body from utf16 to utf-8...");
+        } else if (isHtml && m_mailCharset.getCodePage() == 0 && isWideHtml(part, body)) {
+            m_mailCharset.setByCodePage(codepage::utf8);
+            convert(part, codepage::utf16, "Converting email body from utf-16 to utf-8...");
+        } else if (m_mailCharset.getCodePage() == codepage::utf8 && body.find('\0') != body.npos) {
+            part.getBodyDb().replaceChar(0, ' ');
+        }
+    }
+
+    bool isWideHtml(const MimeMessage2& part, std::string_view body) const {
+        StringBuffer name;
+        constexpr std::string_view opening("<\0", 2), closing(">\0", 2);
+        if (part.isAttachment() || body.find(opening) == body.npos || body.find(closing) == body.npos) return false;
+        getFilename(part, name, m_log);
+        return !name.containsNoCase(".doc") && !name.containsNoCase(".pdf");
+    }
+
+    // The parser has told that of texts without an encoding.
+    void findCharset(MimeMessage2& part) {
+        const std::string_view body = std::as_const(part).getBodyDb().text();
+        if (asciiRun(body) == body.size() || body.find('\0') != body.npos) return;
+        LogContextExitor context(m_log, "detectAndSetCharset");
+        const int codePage = isValidUtf8Text(body) ? int(codepage::utf8) : toUtf8(part);
+        if (m_mailCharset.getCodePage() == 0) m_mailCharset.setByCodePage(codePage);
+    }
+
+    int toUtf8(MimeMessage2& part) {
+        const DataBuffer& body = std::as_const(part).getBodyDb();
+        DataBuffer utf8;
+        EncodingConvert converter;
+        if (m_headerCodePage > 0 && m_headerCodePage != codepage::utf8 &&
+            converter.EncConvert(m_headerCodePage, codepage::utf8, body.getData(), body.getSize(), utf8, m_log) &&
+            !converter.hadErrors()) {
+            part.getBodyDb().takeDb(utf8);
+            return m_headerCodePage;
+        }
+        return part.setBodyBytes(body.bytes(), {}, true, m_log);
+    }
+
+    _qvCharset& m_mailCharset;
+    const int m_headerCodePage;
+    LogBase& m_log;
+};
+
+class PartMender {
+public:
+    PartMender(Email2& mail, LogBase& log)
+        : m_mail(mail), m_texts(mail.common.charset, mail.root().getHeaderCodePage(), log), m_log(log) {}
+
+    void mend(MimeMessage2& part, bool isKept = false) {
+        chooseCharset(part);
+        // What somebody signed is written as it came. Files stay in it.
+        isKept |= !part.getRawMimeDb().isEmpty();
+        if (part.getNumParts() == 0 && !part.isMultipart()) {
+            if (!isKept) takeUuencodedFiles(part);
+            m_texts.mend(part);
+        }
+        for (int i = 0; i < part.getNumParts(); ++i) {
+            // A file with its Macintosh attributes
+            if (Part file = part.getPart(i)->extractAppleDoubleDataFork()) {
+                file->setDispositionValue("attachment", m_log);
+                part.replacePart(i, std::move(file));
+            }
+            part.getPart(i)->decodeUuencodedBody(m_log);
+            mend(*part.getPart(i), isKept);
+        }
+        if (!part.getRawMimeDb().isEmpty()) part.watchForChanges();
+    }
+
+    void attachFiles() {
+        for (Uu::File& file : m_files)
+            m_mail.addAttachmentPart(createAttachmentFromData(file.name, nullptr, file.data.bytes(), m_log), m_log);
+    }
+
+private:
+    // That of the first part which names one, and is no file.
+    void chooseCharset(const MimeMessage2& part) {
+        _qvCharset& charset = m_mail.common.charset;
+        LogNull quiet;
+        if (charset.getCodePage() == 0 && part.getCodePage() != 0 && !isStrictAttachment(part, quiet))
+            charset = part.getCharset();
+    }
+
+    // In a text. What stands around them stays.
+    void takeUuencodedFiles(MimeMessage2& part) {
+        const std::string_view body = std::as_const(part).getBodyDb().text();
+        const StringBuffer& type = part.getContentType();
+        const bool isPlain = type.isEmpty() || type.equals("text/plain");
+        if (!isPlain || part.isAttachment() || body.find("begin ") == body.npos) return;
+        StringBuffer rest;
+        if (Uu::uuDecodeAll(body, m_files, rest) == 0) return;
+        if (m_log.isVerbose()) m_log.LogInfo("UU decoding MIME body and adding as attachment...");
+        part.getBodyDb().takeSb(rest);
+    }
+
+    Email2& m_mail;
+    TextMender m_texts;
+    LogBase& m_log;
+    std::vector<Uu::File> m_files;
+};
+
+}  // namespace
+
+void mendParts(Email2& mail, LogBase& log) {
+    PartMender mender(mail, log);
+    mender.mend(mail.root());
+    mender.attachFiles();
+}
+
+}  // namespace quarvel
