@@ -193,16 +193,4 @@ void Email2::unSpamify(LogBase& log) {
     setBody(body, true, "text/html", log);
 }
 
-void Email2::getLinkedDomains(ExtPtrArraySb& out) {
-    const MimeMessage2* texts[] = {findAlternative(root(), "text/plain"), findAlternative(root(), "text/html"),
-                                   &getLeaf(root())};
-    for (auto at = std::begin(texts); at != std::end(texts); ++at) {
-        if (!*at || std::find(std::begin(texts), at, *at) != at) continue;
-        _qvHtml html;
-        html.setHtml((*at)->getBodyDb().text());
-        html.decodeAnchorTags();
-        html.collectLinkDomains(out);
-    }
-}
-
 }  // namespace quarvel

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/LogBase.h"
+#include "mail/email/ContentIds.h"
 #include "mail/email/Email2.h"
 #include "mail/mime/HtmlLinks.h"
 #include "text/HtmlHelp.h"
@@ -11,16 +12,13 @@ namespace quarvel {
 
 namespace {
 
-void removeUnreferencedAttachments(MimeMessage2& part, std::string_view html, LogBase& log) {
+void removeUnreferencedAttachments(MimeMessage2& part, const ContentIds& shown, LogBase& log) {
     for (int i = part.getNumParts(); i-- > 0;) {
         const MimeMessage2& inner = *part.getPart(i);
         if (!isStrictAttachment(inner, log)) continue;
-        StringBuffer id(inner.getContentId());
-        id.removeCharOccurrences('<');
-        id.removeCharOccurrences('>');
-        if (!id.isEmpty() && html.find(id.view()) != html.npos) {
+        if (shown.include(inner)) {
             log.LogInfo("Not removing attachment because Content-ID is found in HTML body.");
-            log.LogDataSb("contentId", id);
+            log.LogDataSb("contentId", inner.getContentId());
             continue;
         }
         LogContextExitor context(log, "removingStrictAttachment");
@@ -36,7 +34,7 @@ void removeUnreferencedAttachments(MimeMessage2& part, std::string_view html, Lo
     }
     for (int i = 0; i < part.getNumParts(); ++i)
         if (isEnclosure(*part.getPart(i), Enclosure::related) || isEnclosure(*part.getPart(i), Enclosure::mixed))
-            removeUnreferencedAttachments(*part.getPart(i), html, log);
+            removeUnreferencedAttachments(*part.getPart(i), shown, log);
 }
 
 }  // namespace
@@ -44,7 +42,7 @@ void removeUnreferencedAttachments(MimeMessage2& part, std::string_view html, Lo
 Email2::Mail Email2::cloneToMht2(TextView html, LogBase& log) {
     LogContextExitor context(log, "cloneToMht2");
     Mail copy = clone_v3();
-    removeUnreferencedAttachments(copy->root(), html, log);
+    removeUnreferencedAttachments(copy->root(), ContentIds(html), log);
     const bool isAlternative = isEnclosure(copy->root(), Enclosure::alternative);
     // A browser wants HTML.
     if (isAlternative && findAlternative(copy->root(), "text/html")) return copy;

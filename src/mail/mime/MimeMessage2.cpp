@@ -257,17 +257,6 @@ void MimeMessage2::removeHeaderField(TextView name, bool all) {
     refreshCachedField(trimmed(name), log);
 }
 
-void MimeMessage2::replaceInFields(TextView find, TextView by, LogBase& log) {
-    std::vector<const char*> changed;
-    for (const char* name : {typeField, dispositionField, encodingField, idField})
-        if (const MimeField* field = m_header.findField(name); field && field->value().contains(find))
-            changed.push_back(name);
-    const bool isFile = m_charset.getCodePage() == 0;  // its charset is named, never applied
-    m_header.replaceInValues(find, by, log);
-    for (const char* name : changed) refreshCachedField(name, log);
-    if (isFile && m_charset.getCodePage() != 0) m_fileCharset = std::exchange(m_charset, {});
-}
-
 void MimeMessage2::refreshCachedFields(LogBase& log) {
     for (const char* name : {typeField, dispositionField, encodingField, idField}) refreshCachedField(name, log);
 }

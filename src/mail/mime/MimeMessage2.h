@@ -98,7 +98,6 @@ public:
     void removeFieldsWithPrefix(TextView prefix) {
         m_header.removeFieldsWithPrefix(prefix);
     }  // not those of the content
-    void replaceInFields(TextView find, TextView by, LogBase& log);  // in their values
     void removeNonContentFields() { m_header.keepOnlyContentFields(); }
     void moveHeaderFieldToEnd(TextView name) { m_header.moveFieldToEnd(name); }
     void collapseHeaderField(TextView name, LogBase& log) { m_header.collapseMultiple(name, log); }
