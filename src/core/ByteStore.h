@@ -36,9 +36,10 @@ public:
     bool isSecure() const { return m_secure; }
     void setSecure(bool secure) { m_secure = secure; }
 
-    // Makes the block owned, with room for this many bytes in all.
+    // Makes the block owned, with room for this many bytes in all. One that grows does so by half at least: callers
+    // ask for a little more each time.
     void reserve(size_t capacity) {
-        if (m_borrowed || capacity > m_capacity) reallocate(capacity);
+        if (m_borrowed || capacity > m_capacity) growFor(capacity > m_size ? capacity - m_size : 0);
     }
     // Makes room for this many bytes more, growing by half at least, and returns where they go.
     uint8_t* makeRoom(size_t extra) {

@@ -1,5 +1,6 @@
 #include "core/LogBase.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "core/DataBuffer.h"
@@ -99,14 +100,18 @@ void LogBase::popVerbose() {
     m_verboseStack.pop_back();
 }
 
+void LogBase::note(JsonNote note) {
+    m_jsonNotes.change([&](auto& notes) { notes.push_back(std::move(note)); });
+}
+
 void LogBase::updateLastJsonData(TextView path, TextView value) {
-    m_jsonNotes.push_back({JsonNote::Kind::text, std::string(path), std::string(value)});
+    note({JsonNote::Kind::text, std::string(path), std::string(value)});
 }
 void LogBase::updateLastJsonInt(TextView path, int64_t value) {
-    m_jsonNotes.push_back({JsonNote::Kind::integer, std::string(path), {}, value});
+    note({JsonNote::Kind::integer, std::string(path), {}, value});
 }
 void LogBase::updateLastJsonBool(TextView path, bool value) {
-    m_jsonNotes.push_back({JsonNote::Kind::boolean, std::string(path), {}, value});
+    note({JsonNote::Kind::boolean, std::string(path), {}, value});
 }
 void LogBase::updateLastJsonDataPrefixed(TextView prefix, TextView name, TextView value) {
     updateLastJsonData(std::string(prefix) + "." + std::string(name), value);
@@ -114,8 +119,21 @@ void LogBase::updateLastJsonDataPrefixed(TextView prefix, TextView name, TextVie
 void LogBase::updateLastJsonIntPrefixed(TextView prefix, TextView name, int64_t value) {
     updateLastJsonInt(std::string(prefix) + "." + std::string(name), value);
 }
-void LogBase::setLastJsonI(int64_t index) { m_jsonNotes.push_back({JsonNote::Kind::indexI, {}, {}, index}); }
-void LogBase::setLastJsonJ(int64_t index) { m_jsonNotes.push_back({JsonNote::Kind::indexJ, {}, {}, index}); }
-void LogBase::setLastJsonK(int64_t index) { m_jsonNotes.push_back({JsonNote::Kind::indexK, {}, {}, index}); }
+void LogBase::setLastJsonI(int64_t index) { note({JsonNote::Kind::indexI, {}, {}, index}); }
+void LogBase::setLastJsonJ(int64_t index) { note({JsonNote::Kind::indexJ, {}, {}, index}); }
+void LogBase::setLastJsonK(int64_t index) { note({JsonNote::Kind::indexK, {}, {}, index}); }
+
+size_t LogBase::countLastJsonData(TextView pathBegins, TextView pathEnds) const {
+    return m_jsonNotes.read([&](auto& notes) {
+        return size_t(std::ranges::count_if(notes, [&](const JsonNote& note) {
+            return note.path.starts_with(pathBegins.view()) && note.path.ends_with(pathEnds.view());
+        }));
+    });
+}
+
+void LogBase::takeJsonNotes(LogBase& other) {
+    auto taken = other.m_jsonNotes.change([](auto& notes) { return std::exchange(notes, {}); });
+    m_jsonNotes.change([&](auto& notes) { notes.swap(taken); });
+}
 
 }  // namespace quarvel

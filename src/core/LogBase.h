@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "core/Guarded.h"
 #include "core/StringBuffer.h"
 #include "core/TextView.h"
 #include "core/XString.h"
@@ -96,7 +97,8 @@ public:
     void popVerbose();
 
     // Structured results for LastJsonData: values at dotted paths, in which [i], [j] and [k] stand for
-    // the numbers set here. They are kept as notes; the JSON classes make the document of them.
+    // the numbers set here. They are kept as notes; the JSON classes make the document of them. The notes have a lock
+    // of their own, since a call that ends hands them to the object while others read or write there.
     struct JsonNote {
         enum class Kind : uint8_t { text, integer, boolean, indexI, indexJ, indexK };
         Kind kind;
@@ -112,9 +114,13 @@ public:
     void setLastJsonI(int64_t index);
     void setLastJsonJ(int64_t index);
     void setLastJsonK(int64_t index);
-    const std::vector<JsonNote>& jsonNotes() const { return m_jsonNotes; }
-    void clearLastJsonData() { m_jsonNotes.clear(); }
-    void takeJsonNotes(LogBase& other) { m_jsonNotes.swap(other.m_jsonNotes); }
+    std::vector<JsonNote> jsonNotes() const { return m_jsonNotes.snapshot(); }
+    // How many values were recorded at paths that begin and end so.
+    size_t countLastJsonData(TextView pathBegins, TextView pathEnds = "") const;
+    void clearLastJsonData() {
+        m_jsonNotes.change([](auto& notes) { notes.clear(); });
+    }
+    void takeJsonNotes(LogBase& other);
     Ref<ClsJsonObject> getLastJsonDataClone() const;
 
     int64_t amzClockSkew = 0;  // seconds; request signers subtract it from the clock
@@ -125,6 +131,8 @@ protected:
     }
 
 private:
+    void note(JsonNote note);
+
     struct AbortWish {
         std::atomic<uint32_t> number{0};  // counts them, so that each call answers each once
         std::atomic<bool> open{false};    // nobody has answered yet
@@ -138,7 +146,7 @@ private:
     std::vector<bool> m_silentStack;
     std::vector<bool> m_verboseStack;
     StringBuffer m_options;
-    std::vector<JsonNote> m_jsonNotes;
+    Guarded<std::vector<JsonNote>> m_jsonNotes;
 };
 
 // For callers who need a log and want none.

@@ -151,8 +151,8 @@ void _qvLogger::takeSettings(_qvLogger& owner) {
 
 void _qvLogger::takeOutcome(_qvLogger& call) {
     takeErrorLog(call);
-    CritSecExitor lock(m_lock);
     takeJsonNotes(call);
+    CritSecExitor lock(m_lock);
     amzClockSkew = call.amzClockSkew;
 }
 

@@ -110,6 +110,19 @@ TEST(DataBuffer, BehavesAsAStringUnderRandomChanges) {
     }
 }
 
+// Moving a secure buffer copies and wipes it: one step at a time that would take hours for a long text.
+TEST(DataBuffer, GrowsInFewMoves) {
+    DataBuffer data;
+    data.setSecure(true);
+    int moves = 0;
+    for (size_t capacity = 0, i = 0; i < 100000; ++i) {
+        data.ensureBuffer(data.getSize() + 1);
+        data.appendChar('x');
+        moves += data.getCapacity() != std::exchange(capacity, data.getCapacity());
+    }
+    EXPECT_LT(moves, 50);
+}
+
 TEST(DataBuffer, RefusesWhatLiesOutside) {
     DataBuffer data = bufferOf("0123456789"), out;
     constexpr size_t huge = SIZE_MAX;

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/LineLog.h"
 #include "core/MethodFrame.h"
 #include "core/PtrArray.h"
+#include "json/api/JsonObject.h"
 
 using namespace quarvel;
 
@@ -19,6 +22,11 @@ public:
             frame.log().LogError("No.");
         }
         return frame.finish(good);
+    }
+    bool Ask(int number) {
+        MethodFrame frame(*this, "Ask", MethodFrame::waiting);
+        for (int i = 0; i < 20; ++i) frame.log().updateLastJsonInt("value" + std::to_string(i), number);
+        return frame.finish(true);
     }
     bool Throw() {
         MethodFrame frame(*this, "Throw");
@@ -56,6 +64,24 @@ TEST(Log, AnExceptionEndsTheMethodAsAFailure) {
     auto thing = makeRef<Thing>();
     EXPECT_THROW(thing->Throw(), std::bad_alloc);
     EXPECT_NE(thing->text().find("Failed.\r\n  --Throw"), std::string::npos);
+}
+
+// A method that waited hands its log over without the object's lock.
+TEST(Log, TellsOfAMethodThatEndsMeanwhile) {
+    auto thing = makeRef<Thing>();
+    thing->Ask(0);
+    std::atomic<bool> done{false};
+    std::thread worker([&] {
+        for (int i = 0; i < 20000; ++i) thing->Ask(i);
+        done = true;
+    });
+    int torn = 0;
+    while (!done) {
+        auto data = thing->LastJsonData();
+        torn += data->get_Size() != 20 || data->IntAt(0) != data->IntAt(19);
+    }
+    worker.join();
+    EXPECT_EQ(torn, 0);
 }
 
 TEST(LineLog, WritesContextsOnlyWhenSomethingIsInside) {

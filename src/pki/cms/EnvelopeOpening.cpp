@@ -80,11 +80,8 @@ constexpr ContentCipher contentCiphers[] = {{CmsOid::rc2, "RC2_CBC", "rc2", Ciph
                                             {CmsOid::rc4, "ARC4", "arc4", CipherId::arc4, 0}};
 
 void recordCipher(const ContentCipher& cipher, int keyBits, LogBase& log) {
-    const std::string_view list = "pkcs7.decrypt[", member = "].alg.name";
-    const auto count = std::ranges::count_if(log.jsonNotes(), [&](const LogBase::JsonNote& note) {
-        return note.path.starts_with(list) && note.path.ends_with(member);
-    });
-    const std::string path = std::string(list) + std::to_string(count) + "].alg";
+    const std::string list = "pkcs7.decrypt[";
+    const std::string path = list + std::to_string(log.countLastJsonData(list, "].alg.name")) + "].alg";
     log.updateLastJsonDataPrefixed(path, "name", cipher.name);
     log.updateLastJsonIntPrefixed(path, "keySize", keyBits);
 }

@@ -68,7 +68,7 @@ ContentDigests::Bytes ContentDigests::of(int hashId) const {
 void SignatureCheck::startAnnouncedDigests() {
     // A message in a message goes on with the numbers of the outer one.
     const std::string list = m_jsonPath + "digestAlgorithms[";
-    auto next = std::ranges::count_if(m_log.jsonNotes(), [&](auto& note) { return note.path.starts_with(list); });
+    size_t next = m_log.countLastJsonData(list);
     const auto record = [&](TextView name) { m_log.updateLastJsonData(list + std::to_string(next++) + "]", name); };
     for (const AlgorithmIdentifier& algorithm : m_data.digestAlgorithms) {
         const int hashId = hashOidToId(algorithm.oid);
