@@ -1,0 +1,106 @@
+#include "ssh/api/Ssh.h"
+#include "text/CharsetChoice.h"
+
+// What has arrived on a channel, for the application to take. None of this needs a connection.
+
+namespace quarvel {
+
+bool ClsSsh::toCharset(const XString& text, const XString& charset, DataBuffer& out) {
+    StringBuffer name(charset);
+    name.trim();
+    _qvCharset encoding;
+    return encoding.setByName(name.equalsNoCase("unicode") ? TextView("utf-8") : TextView(name)) &&
+           text.getConvertedCharset(encoding, out);
+}
+
+// Finds the channel; the use gives the outcome.
+template <class Use>
+bool ClsSsh::withReceived(const char* method, int channel, Use use) {
+    MethodFrame frame(*this, method, MethodFrame::waiting);
+    LogBase& log = frame.log();
+    log.LogDataLong("channel", channel);
+    const Ref<Entry> entry = findChannel(channel);
+    if (!entry) log.LogInfo("Channel is no longer open.");
+    return frame.finish(entry && use(*entry->channel, log));
+}
+
+bool ClsSsh::GetReceivedData(int channel, DataBuffer& out) {
+    out.clear();
+    return withReceived("GetReceivedData", channel, [&](SshChannel& from, LogBase& log) {
+        log.LogDataInt64("numBytes", int64_t(from.take(out)));
+        return true;
+    });
+}
+
+bool ClsSsh::GetReceivedDataN(int channel, int maxNumBytes, DataBuffer& out) {
+    out.clear();
+    return withReceived("GetReceivedDataN", channel, [&](SshChannel& from, LogBase& log) {
+        log.LogDataLong("numBytes", maxNumBytes);
+        log.LogDataInt64("numBytesAvailable", int64_t(from.status().dataSize));
+        from.take(out, maxNumBytes < 0 ? SIZE_MAX : size_t(maxNumBytes));
+        return true;
+    });
+}
+
+int ClsSsh::GetReceivedNumBytes(int channel) {
+    const Ref<Entry> entry = findChannel(channel);
+    return entry ? int(std::min<size_t>(entry->channel->status().dataSize, INT32_MAX)) : -1;
+}
+
+bool ClsSsh::GetReceivedStderr(int channel, DataBuffer& out) {
+    out.clear();
+    if (const Ref<Entry> entry = findChannel(channel)) entry->channel->takeErrors(out);
+    return true;
+}
+
+bool ClsSsh::GetReceivedStderrText(int channel, const XString& charset, XString& out) {
+    out.clear();
+    return withReceived("GetReceivedStderrText", channel, [&](SshChannel& from, LogBase& log) {
+        DataBuffer bytes;
+        log.LogDataX("charset", charset);
+        log.LogDataInt64("numBytes", int64_t(from.takeErrors(bytes)));
+        out.takeFromEncodedDb(bytes, charset);
+        return true;
+    });
+}
+
+bool ClsSsh::GetReceivedText(int channel, const XString& charset, XString& out) {
+    out.clear();
+    return withReceived("GetReceivedText", channel, [&](SshChannel& from, LogBase& log) {
+        DataBuffer bytes;
+        log.LogDataInt64("numBytes", int64_t(from.take(bytes)));
+        if (m_stripColorCodes) bytes.stripAnsiEscapes();
+        out.takeFromEncodedDb(bytes, charset);
+        return true;
+    });
+}
+
+bool ClsSsh::GetReceivedTextS(int channel, const XString& substring, const XString& charset, XString& out) {
+    out.clear();
+    return withReceived("GetReceivedTextS", channel, [&](SshChannel& from, LogBase& log) {
+        DataBuffer wanted, bytes;
+        if (!toCharset(substring, charset, wanted) || wanted.isEmpty())
+            return fail(log, "Invalid substring or charset.");
+        from.received([&](DataBuffer& data, DataBuffer&) {
+            if (m_stripColorCodes) data.stripAnsiEscapes();
+            bool isFound;
+            const size_t at = data.findBytesIdx(wanted.getData(), wanted.getSize(), isFound);
+            if (!isFound) return;
+            bytes.append(data.bytes().first(at + wanted.getSize()));
+            data.removeHead(bytes.getSize());
+        });
+        out.takeFromEncodedDb(bytes, charset);
+        return true;
+    });
+}
+
+bool ClsSsh::PeekReceivedText(int channel, const XString& charset, XString& out) {
+    out.clear();
+    return withReceived("PeekReceivedText", channel, [&](SshChannel& from, LogBase& log) {
+        log.LogDataX("charset", charset);
+        from.received([&](const DataBuffer& data, const DataBuffer&) { out.appendFromCharsetDb(data, charset); });
+        return true;
+    });
+}
+
+}  // namespace quarvel
