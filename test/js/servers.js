@@ -3,8 +3,10 @@
 // Programs that answer the module's classes. Methods run on the calling thread, so a server always is another process.
 // Each server listens on loopback and a free port, and ends with its test.
 
-const { spawn } = require('node:child_process');
+const { execFileSync, spawn, spawnSync } = require('node:child_process');
+const fs = require('node:fs');
 const net = require('node:net');
+const os = require('node:os');
 const path = require('node:path');
 const { once } = require('node:events');
 const { setTimeout: sleep } = require('node:timers/promises');
@@ -82,4 +84,43 @@ async function serve(t, make, data = null) {
   return { port, child, stop, told: () => values, said };
 }
 
-module.exports = { certificate, freePort, serve, startServer };
+// OpenSSH's server, with more lines of its configuration if need be. Who runs the tests logs in there as `user` with the
+// private key in the file `key`, and gets a shell of this machine.
+async function startSshd(t, lines = []) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'sshd-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  const key = path.join(folder, 'id');
+  const run = (program, ...args) => execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' } });
+  for (const file of [key, path.join(folder, 'host')]) run('ssh-keygen', '-q', '-t', 'ed25519', '-N', '', '-f', file);
+  fs.copyFileSync(`${key}.pub`, path.join(folder, 'authorized_keys'));
+  const { username: user, uid } = os.userInfo();
+  if (uid === 0) fs.mkdirSync('/run/sshd', { recursive: true });
+  const server = await startServer(t, '/usr/sbin/sshd', (port) => {
+    const own = ['ListenAddress 127.0.0.1', `Port ${port}`, `HostKey ${folder}/host`, 'PidFile none', 'StrictModes no',
+      `AuthorizedKeysFile ${folder}/authorized_keys`, 'Subsystem sftp internal-sftp', 'MaxStartups 100', 'MaxSessions 100'];
+    // The first line with a keyword holds.
+    fs.writeFileSync(path.join(folder, 'config'), [...lines, ...own, 'UsePAM no', ''].join('\n'));
+    return ['-D', '-e', '-f', path.join(folder, 'config')];
+  });
+  return { ...server, folder, key, user };
+}
+
+// A user of this machine who has a password, for as long as the test runs: { user, password }. Only root can make one.
+async function addUser(t) {
+  const user = `qv${process.pid}x${Math.random().toString(36).slice(2, 8)}`, password = 'Grüße & "more"';
+  const run = (program, args, input) => spawnSync(program, args, { input, env: { ...process.env, LD_PRELOAD: '' } });
+  // Others may be at the list of users.
+  const insist = async (...how) => {
+    for (const latest = Date.now() + 20000; ; await sleep(100)) {
+      const { status, stderr } = run(...how);
+      if (status === 0) return;
+      if (Date.now() > latest) throw new Error(`${how[0]}: ${stderr}`);
+    }
+  };
+  t.after(() => insist('userdel', ['-r', '-f', user]));
+  await insist('useradd', ['-m', '-s', '/bin/bash', user]);
+  await insist('chpasswd', [], `${user}:${password}`);
+  return { user, password };
+}
+
+module.exports = { addUser, certificate, freePort, serve, startServer, startSshd };
