@@ -116,6 +116,14 @@ TEST(Mime, ReadsWhatBreaksTheRules) {
         {"From joe Tue Dec 1\r\nContent-Type: text/plain\r\n\r\nHi", "text/plain=Hi"},
         {"\r\nNo header", "=No header"},
         {"Subject: header only", ""},
+        // Nobody wrote the empty line.
+        {"Dear all,\r\n\r\nno header", "=Dear all,\r\n\r\nno header"},
+        {"Content-Type: text/plain;\r\n x=y\r\nno line\r\n between", "text/plain=no line\r\n between"},
+        {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n<p>1</p>\r\n\r\n--b--",
+         "multipart/mixed(text/html=<p>1</p>\r\n)"},
+        {"Scrap\r\nContent-Type: text/plain\r\n\r\nHi", "text/plain=Hi"},
+        {"Content-Type: multipart/digest; boundary=b\r\n\r\n--b\r\n\r\nSubject: In\r\n\r\nHi\r\n--b--",
+         "multipart/digest(message/rfc822=Subject: In\r\n\r\nHi)"},
         {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nno last line", "multipart/mixed(=no last line)"},
         {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b \t\r\n\r\npadded\r\n--b--", "multipart/mixed(=padded)"},
         {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n1234\r\n--b\r\n\r\nafter a scrap\r\n--b--",
@@ -235,8 +243,9 @@ TEST(Mime, LimitsWhatMessagesMayCost) {
 }
 
 TEST(Mime, ReadsXmlOfOthers) {
-    const std::string start = "<mime_message><header><from><address><addr>a@x.org</addr><name>&#381;i&#x17E;ka</name>"
-                              "</address></from><content-type name=\"&#381;\"",
+    const std::string start =
+                          "<mime_message><header><from><address><addr>a@x.org</addr><name>&#381;i&#x17E;ka</name>"
+                          "</address></from><content-type name=\"&#381;\"",
                       end = ">text/plain</content-type></header><body>&#381; &amp;#381;</body></mime_message>";
     auto part = MimeMessage2::createFromXml(start + end, "mime_message", false, noLog);
     ASSERT_TRUE(part);

@@ -65,6 +65,26 @@ HeaderEnd findEmptyLine(std::string_view mime, bool loneCr) {
     return end;
 }
 
+bool isField(std::string_view line) {
+    constexpr std::string_view mailboxLine = "From ";
+    size_t end = std::min(line.find_first_of(": \t"), line.size()), colon = line.find_first_not_of(" \t", end);
+    return line.starts_with(mailboxLine) || (end > 0 && colon != npos && line[colon] == ':');
+}
+
+// Behind the last field and its lines. What follows there is text, of which somebody lost the empty line in front.
+size_t endOfFields(std::string_view header) {
+    size_t end = 0;
+    bool inField = false;
+    for (size_t at = 0; at < header.size();) {
+        size_t next = header.find_first_not_of("\r\n", header.find_first_of("\r\n", at));
+        next = std::min(next, header.size());
+        if (!isBlank(uint8_t(header[at]))) inField = isField(header.substr(at, next - at));
+        if (inField) end = next;
+        at = next;
+    }
+    return end;
+}
+
 // The lines between which the parts stand.
 class Delimiter {
 public:
@@ -105,11 +125,13 @@ public:
     MimeParser(bool allowBareLineEnds, bool isUtf8, LogBase& log)
         : m_allowBareLineEnds(allowBareLineEnds), m_isUtf8(isUtf8), m_log(log) {}
 
-    bool parse(MimeMessage2& part, std::string_view mime, int depth) {
+    bool parse(MimeMessage2& part, std::string_view mime, int depth, bool inDigest = false) {
         LogContextExitor context(m_log, "loadMimeComplete");
         part.clear();
         HeaderEnd end = findEndOfHeader(mime, depth);
+        endBeforeText(mime, end);
         if (!loadHeader(part, mime, end)) return false;
+        if (inDigest && part.getContentType().isEmpty()) part.changeContentType("message/rfc822");  // RFC 2046, 5.1.5
         if (!end.isFound() || end.body == mime.size()) return true;
 
         std::string_view body = mime.substr(end.body);
@@ -128,6 +150,8 @@ public:
     }
 
 private:
+    static constexpr size_t longestHeader = 20'000'000;
+
     HeaderEnd findEndOfHeader(std::string_view mime, int depth) {
         LogContextExitor context(m_log, "findEndOfHeader2");
         if (size_t first = lineEndAt(mime, 0, true); mime.starts_with("\r\n") || (depth > 0 && first > 0)) {
@@ -142,6 +166,17 @@ private:
         return end;
     }
 
+    // A header that is none, or has no body behind it, may hold the text.
+    void endBeforeText(std::string_view mime, HeaderEnd& end) {
+        const std::string_view header = mime.substr(0, end.header);
+        const bool hasBody = end.isFound() && mime.find_first_not_of(" \t\r\n", end.body) != npos;
+        if ((hasBody && isField(header)) || header.size() > longestHeader) return;
+        const size_t text = endOfFields(header);
+        if ((hasBody && text > 0) || header.find_first_not_of(" \t\r\n", text) == npos) return;
+        m_log.LogInfo("The header ends without an empty line.");
+        end.header = end.body = text;
+    }
+
     bool loadHeader(MimeMessage2& part, std::string_view mime, const HeaderEnd& end) {
         std::string_view header = mime.substr(0, end.header), marker;
         if (end.isFound()) {
@@ -151,7 +186,6 @@ private:
             m_log.LogInfo("End-of-header not found.");
             m_log.LogInfo("Assuming the entire MIME message is a header with no body.");
         }
-        constexpr size_t longestHeader = 20'000'000;
         m_linesLeft -= std::count(header.begin(), header.end(), '\n') + std::count(header.begin(), header.end(), '\r');
         if (header.size() > longestHeader || m_linesLeft < 0)
             return fail(m_log, "Header larger than 20MB?  This cannot be MIME...");
@@ -218,7 +252,8 @@ private:
         if (m_partsLeft > 0) --m_partsLeft;
         auto part = MimeMessage2::createNewObject();
         part->m_header.m_control.m_emailMode = parent.m_header.m_control.m_emailMode;
-        if (!parse(*part, mime, depth + 1)) part->setBodyRaw(bytesOf(mime));
+        const bool inDigest = parent.getContentType().equals("multipart/digest");
+        if (!parse(*part, mime, depth + 1, inDigest)) part->setBodyRaw(bytesOf(mime));
         if (isSigned && parent.getNumParts() == 0) part->setRawMime(bytesOf(mime));
         parent.addPart(std::move(part));
     }
