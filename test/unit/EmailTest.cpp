@@ -254,3 +254,32 @@ TEST(Email, FillsInTheTextsOfAMailing) {
     EXPECT_EQ(bodies({copy->root().getPart(0), copy->root().getPart(1)}), "Dear Smith, ann@example.com {name}");
     EXPECT_EQ(field(*mail, "Subject"), "For {name}");
 }
+
+TEST(Email, AnswersQuoteWhoWroteWhat) {
+    const std::string header =
+        "Received: from x\r\nX-Mailer: y\r\nDKIM-Signature: z\r\nFrom: \"Ann <b>\" <ann@example.com>\r\nTo: "
+        "b@example.com\r\nCc: c@example.com\r\nBcc: d@example.com\r\nDate: Thu, 24 Dec 2026 00:00:00 +0000\r\nSubject: "
+        "<script>&\r\n";
+    auto read = [&](const std::string& content) { return Email2::createFromMimeText(header + content, {}, quiet); };
+
+    auto reply = read(::mail("alternative", {leaf("text/plain", "Hi"), leaf("text/html", "<html>Hi</html>")}));
+    reply->convertToReply(quiet);
+    EXPECT_EQ(field(*reply, "Subject"), "RE: <script>&");
+    EXPECT_EQ(field(*reply, "To"), "\"Ann <b>\" <ann@example.com>");
+    for (const char* gone : {"Received", "X-Mailer", "DKIM-Signature", "From", "Cc", "Bcc"})
+        EXPECT_FALSE(reply->root().header().hasField(gone)) << gone;
+    EXPECT_EQ(bodies(collectAlternatives(reply->root())),
+              "-----Original Message-----\r\nFrom: \"Ann <b>\" <ann@example.com>\r\nSent: Thu, 24 Dec 2026 00:00:00 "
+              "+0000\r\nTo: b@example.com\r\nCC: c@example.com\r\nSubject: <script>&\r\n\r\nHi "
+              "<p>-----Original Message-----<br>From: &quot;Ann &lt;b&gt;&quot; &lt;ann@example.com&gt;<br>Sent: Thu, "
+              "24 Dec 2026 00:00:00 +0000<br>To: b@example.com<br>CC: c@example.com<br>Subject: "
+              "&lt;script&gt;&amp;<p><html>Hi</html>");
+
+    auto forward = read(leaf("application/pdf\r\nContent-Disposition: attachment; filename=a.pdf", "%PDF"));
+    forward->convertToForward(quiet);
+    EXPECT_EQ(forward->recipients(Email2::to).getSize(), 0);
+    EXPECT_EQ(getNumAttachments(forward->root(), quiet), 1);
+    StringBuffer text;
+    EXPECT_TRUE(getPlainTextBody(forward->root(), text, quiet));
+    EXPECT_TRUE(text.beginsWith("-----Original"));
+}

@@ -40,7 +40,8 @@ struct _qvEmailCommon {
 // mean, and makes new ones; they have their own operations for names, fields and bodies.
 //
 // Sender, recipients and date are kept beside their fields: recipients that a program sets as a field are not in the
-// lists, and the blind ones are in no field. So the fields of the mail itself are changed here, not in root().
+// lists, and the blind ones are in no field. (A mail that was read with a field for them keeps it. Who sends it takes
+// the field away.) So the fields of the mail itself are changed here, not in root().
 //
 // Nothing here is locked: one thread at a time uses a mail. Copies share bytes that never change.
 class Email2 final : public ExpressionTermSource {
