@@ -1,5 +1,6 @@
 #include "api/Task.h"
 
+#include "api/Stream.h"
 #include "core/MethodFrame.h"
 #include "crypto/random/Random.h"
 #include "platform/Clock.h"
@@ -123,6 +124,25 @@ bool ClsTask::uses(const ClsBase& object) const {
     return false;
 }
 
+template <class Act>
+static void forEachStream(const ClassBinding& callerClass, const Member& member, const Ref<ClsBase>& caller,
+                          const Arguments& arguments, Act act) {
+    if (callerClass.key == &classKey<ClsStream>) act(static_cast<ClsStream&>(*caller));
+    for (size_t i = 0; i < member.paramCount; ++i)
+        if (member.params[i].cls == &classKey<ClsStream>)
+            if (auto& stream = arguments.at<Ref<ClsBase>>(i)) act(static_cast<ClsStream&>(*stream));
+}
+
+void ClsTask::claimStreams() {
+    if (status() != TaskStatus::loaded || !(m_member->flags & runsStream) || m_claimsStreams.exchange(true)) return;
+    forEachStream(*m_callerClass, *m_member, m_caller, m_arguments, [](ClsStream& stream) { stream.claimRun(); });
+}
+
+void ClsTask::endClaims() {
+    if (!m_claimsStreams.exchange(false)) return;
+    forEachStream(*m_callerClass, *m_member, m_caller, m_arguments, [](ClsStream& stream) { stream.endClaim(); });
+}
+
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
     MethodFrame frame(*this, "CopyResultBytes");
     auto* bytes = std::get_if<DataBuffer>(&m_result.value);
@@ -177,6 +197,10 @@ bool ClsTask::RunSynchronously() {
 
 bool ClsTask::runTask(LogBase& log) {
     CritSecExitor lock(*this);
+    struct ClaimsEnd {
+        ~ClaimsEnd() { task.endClaims(); }
+        ClsTask& task;
+    } claimsEnd{*this};
     m_taskSuccess = false;
     if (!m_caller || !m_member) {
         log.LogError("Internal error -- missing caller object or async function.");
@@ -253,6 +277,11 @@ void ClsTaskChain::retire() {
     if (Ref<ClsTask> task = m_tasks.elementAt(m_currentIndex)) task->retire();
 }
 
+void ClsTaskChain::claimStreams() {
+    if (status() != TaskStatus::loaded) return;
+    for (int i = 0; Ref<ClsTask> task = m_tasks.elementAt(i); ++i) task->claimStreams();
+}
+
 bool ClsTaskChain::uses(const ClsBase& object) const {
     for (int i = 0; Ref<ClsTask> task = m_tasks.elementAt(i); ++i)
         if (task->uses(object)) return true;
@@ -272,6 +301,7 @@ bool ClsTaskChain::runTasks(LogBase& log) {
         bool ran = !isRetired() && task->runTask(log);
         if (!ran) log.LogInfo("Task chain internal failure.");
         if (!ran || (m_stopOnFailedTask && task->resultIsFailure())) {
+            while (Ref<ClsTask> next = m_tasks.elementAt(++i)) next->endClaims();
             setStatus(TaskStatus::aborted);
             return false;
         }

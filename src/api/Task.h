@@ -23,6 +23,9 @@ public:
     virtual bool RunSynchronously() = 0;
     // Stops a run as soon as it can, and lets no other begin: those who wait for it are gone.
     virtual void retire() { m_retired = true; }
+    // Before a run on another thread: a Stream that it will run belongs to it at once, so that what the program writes
+    // meanwhile goes through it.
+    virtual void claimStreams() = 0;
     // Whether a run works on this object.
     virtual bool uses(const ClsBase& object) const = 0;
     bool refuseToRun(TextView reason);
@@ -73,6 +76,7 @@ public:
     void RemoveProgressInfo(int index) { m_progress.removeProgressInfo(index); }
     bool RunSynchronously() override;
     void retire() override;
+    void claimStreams() override;
     bool uses(const ClsBase& object) const override;
 
     // The caller, or the object that the method gave, when it is of this class.
@@ -82,6 +86,7 @@ public:
 private:
     friend class ClsTaskChain;
     bool runTask(LogBase& log);
+    void endClaims();
     // False when the result says that the method failed; a plain number says nothing.
     bool resultIsFailure() const;
 
@@ -94,6 +99,7 @@ private:
     std::atomic<bool> m_taskSuccess{false};
     std::atomic<const char*> m_resultType{"void"};
     bool m_inChain = false;
+    std::atomic<bool> m_claimsStreams{false};
     mutable QuarvelCritSec m_textLock;  // for the texts that are read while the task runs
     XString m_resultErrorText;
     XString m_userData;
@@ -112,6 +118,7 @@ public:
     Ref<ClsTask> GetTask(int index);
     bool RunSynchronously() override;
     void retire() override;
+    void claimStreams() override;
     bool uses(const ClsBase& object) const override;
 
 private:

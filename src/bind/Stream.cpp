@@ -39,7 +39,7 @@ static constexpr Member members[] = {
     method<&ClsStream::ReadToCRLF>("ReadToCRLF", withAsync),
     method<&ClsStream::ReadUntilMatch>("ReadUntilMatch", withAsync),
     method<&ClsStream::Reset>("Reset"),
-    method<&ClsStream::RunStream>("RunStream", withAsync),
+    method<&ClsStream::RunStream>("RunStream", withAsync | runsStream),
     method<&ClsStream::SetSinkStream>("SetSinkStream"),
     method<&ClsStream::SetSourceBytes>("SetSourceBytes"),
     method<&ClsStream::SetSourceStream>("SetSourceStream"),

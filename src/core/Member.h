@@ -79,6 +79,7 @@ enum MemberFlags : uint8_t {
     setsSuccessItself = 8,       // the method leaves LastMethodSuccess as its caller shall see it
     isProperty = 16,
     takesProgress = 32,
+    runsStream = 64,  // works on a Stream, which other threads may feed and drain meanwhile
 };
 
 struct Member {

@@ -20,6 +20,7 @@ void TaskRun::start(Environment& environment, const ClassBinding& binding, Ref<_
                     Local<Function> callback) {
     auto* run = new TaskRun(environment, binding, std::move(task), callback);
     environment.addRun(run);
+    run->m_task->claimStreams();
     uv_queue_work(
         node::GetCurrentEventLoop(environment.isolate()), &run->m_request,
         [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->m_task->RunSynchronously(); },

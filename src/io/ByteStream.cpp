@@ -120,8 +120,7 @@ bool ByteStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& 
 
 // By whatever names or links.
 bool ByteStream::copiesOntoItself() const {
-    return hasSourceFile() && hasSinkFile() &&
-           FileSys::isSameFile(files.snapshot().source, files.snapshot().sink);
+    return hasSourceFile() && hasSinkFile() && FileSys::isSameFile(files.snapshot().source, files.snapshot().sink);
 }
 
 bool ByteStream::run(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {

@@ -42,6 +42,10 @@ public:
     // flag is set.
     [[nodiscard]] bool beginRun() { return !m_running.exchange(true); }
     void endRun() { m_running = false; }
+    // Who will run the stream soon, on another thread, says so here: from now on the program feeds the source and
+    // drains the sink. Each claim is given back.
+    void claimRun() { ++m_claims; }
+    void endClaim() { --m_claims; }
     void initStreamBufs();
     [[nodiscard]] bool stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end,
                                    const _qvIoParams& io, LogBase& log);
@@ -105,7 +109,8 @@ private:
     bool openSourceFile(LogBase& log);
     bool readSourceFile(DataBuffer& out, size_t max, const _qvIoParams& io, LogBase& log);
     bool readFromSource(DataBuffer& out, size_t max, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
-    bool drainsSink() const { return m_running || m_sinkIsOwn; }
+    bool runs() const { return m_running || m_claims; }
+    bool drainsSink() const { return runs() || m_sinkIsOwn; }
     bool readsFromSink() const;
     Ref<_qvStreamBuf> readPipe() const { return (readsFromSink() ? m_sink : m_source).getStreamBuf(); }
 
@@ -126,6 +131,7 @@ private:
     std::unique_ptr<OutputFile> m_sinkFile;
 
     std::atomic<bool> m_running{false}, m_sourceEnded{false}, m_sinkFinished{false}, m_writeClosed{false};
+    std::atomic<int> m_claims{0};
     std::atomic<bool> m_sinkIsOwn{false};     // no other stream reads it: the program does, also when the run has ended
     std::atomic<bool> m_outputWriter{false};  // an output feeds the stream's own readers
     std::atomic<int> m_readFailReason{noFailure}, m_writeFailReason{noFailure};

@@ -106,12 +106,12 @@ bool ByteStream::readFromSource(DataBuffer& out, size_t max, uint32_t timeoutMs,
     }
     const int64_t count = int64_t(out.getSize() - before);
     m_numReceived += count;
-    if (!m_running) m_numSent += count;
+    if (!runs()) m_numSent += count;
     return received;
 }
 
-bool ByteStream::stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
-                            LogBase& log) {
+bool ByteStream::stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end,
+                             const _qvIoParams& io, LogBase& log) {
     end = m_sourceEnded;
     if (end) return true;
     const bool received =
@@ -121,7 +121,7 @@ bool ByteStream::stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t tim
 }
 
 bool ByteStream::rumReceiveBytes(DataBuffer& out, size_t, uint32_t timeoutMs, bool& end, const _qvIoParams& io,
-                                LogBase& log) {
+                                 LogBase& log) {
     end = false;
     if (!drainsSink()) return stream_read(out, true, timeoutMs, end, io, log);
     m_readFailReason = noFailure;
@@ -209,7 +209,7 @@ bool ByteStream::readSourceToDb(DataBuffer& out, bool& end, const _qvIoParams& i
 }
 
 bool ByteStream::readSourceChunk(uint8_t* buffer, size_t size, size_t& count, bool& end, const _qvIoParams& io,
-                                uint32_t timeoutMs, LogBase& log) {
+                                 uint32_t timeoutMs, LogBase& log) {
     count = 0;
     end = endOfStream();
     if (!buffer || size == 0) return false;

@@ -46,12 +46,12 @@ bool ByteStream::stream_write(const void* bytes, size_t count, const _qvIoParams
     }
     if (!written) return false;
     m_numSent += int64_t(count);
-    if (!m_running) m_numReceived += int64_t(count);
+    if (!runs()) m_numReceived += int64_t(count);
     return true;
 }
 
 bool ByteStream::appWrite(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
-    if (!m_running && (!m_outputWriter || hasSink())) return stream_write(bytes, count, io, log);
+    if (!runs() && (!m_outputWriter || hasSink())) return stream_write(bytes, count, io, log);
     m_writeFailReason = noFailure;
     if (m_writeClosed) {
         m_writeFailReason = ended;
@@ -88,7 +88,7 @@ void ByteStream::endOutputWrites() {
 // While the stream runs, its run reads on to the end of what was written.
 bool ByteStream::closeWriting(LogBase& log) {
     bool closed = true;
-    if (m_running)
+    if (runs())
         m_source.createStreamBuf()->markClosed();  // also when nothing was written
     else if (!(closed = finishSink()))
         log.LogError("Failed to close the sink file.");

@@ -5,7 +5,7 @@ const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
 const { after, test } = require('node:test');
-const { BinData, FileAccess, Stream, StringBuilder } = require('../..');
+const { BinData, Compression, FileAccess, Stream, StringBuilder, TaskChain, Vedor2 } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'stream-'));
 after(() => fs.rmSync(folder, { recursive: true }));
@@ -170,4 +170,33 @@ test('waits end by time, by the reason that they say, or when they are cancelled
   setTimeout(() => task.Cancel(), 50);
   await done;
   assert.deepEqual([task.GetResultBool(), waiting.ReadFailReason], [false, 2]);
+});
+
+test('a task has the stream that it runs from the call on', async () => {
+  const crypt = Object.assign(new Vedor2(), { SecretKey: Buffer.alloc(32, 1), IV: Buffer.alloc(16, 2) });
+  const zlib = Object.assign(new Compression(), { Algorithm: 'zlib' }), chain = new TaskChain();
+  const decrypt = (bytes) => crypt.DecryptBytes(bytes);
+  const forms = [
+    [(runner) => runner.RunStreamAsync(), (bytes) => bytes],
+    [(runner) => zlib.CompressStreamAsync(runner), (bytes) => zlib.DecompressBytes(bytes)],
+    [(runner) => crypt.EncryptStreamAsync(runner), decrypt],
+    [(runner) => (chain.Append(crypt.EncryptStreamAsync(runner)), chain), decrypt],
+  ];
+  for (const [make, undo] of forms) {
+    // No worker is free until the program has written.
+    const gates = Array.from({ length: Number(process.env.UV_THREADPOOL_SIZE || 4) }, () => new Stream());
+    const waiting = gates.map((gate) => {
+      const reader = stream({ ReadTimeoutMs: 60_000 });
+      gate.SetSinkStream(reader);
+      return run(reader.ReadBytesAsync());
+    });
+    const runner = new Stream(), done = run(make(runner));
+    assert.ok(runner.WriteBytes(data), runner.LastErrorText);
+    runner.WriteClose();
+    for (const gate of gates) gate.WriteClose();
+    const parts = [];
+    while (!runner.EndOfStream) parts.push(runner.ReadBytes());
+    assert.ok(undo(Buffer.concat(parts)).equals(data));
+    await Promise.all([done, ...waiting]);
+  }
 });
