@@ -104,7 +104,7 @@ private:
         m_interrupted = true;
         m_news.notify_all();
     }
-    void close(LogBase&) override { closes(); }
+    void close(uint32_t, LogBase&) override { closes(); }
 
     static constexpr uint8_t unimplemented[] = {SshMessage::unimplemented, 0, 0, 0, 0};
 

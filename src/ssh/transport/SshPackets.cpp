@@ -50,7 +50,10 @@ bool SshPackets::await(const Condition& condition, uint32_t timeoutMs, const Soc
         hasLooked = true;
         if (!m_isRead) {
             Reading reading(*this, lock);
-            if (!move(step, log)) m_ended = true;
+            if (!move(step, log)) {
+                m_ended = true;
+                close(0, log);
+            }
             isAborted = io.queryAbort(log);
         } else if (step > 0) {
             Waiter self{condition, {}};
@@ -129,15 +132,22 @@ void SshPackets::noticeChange() {
     if (m_isRead) interrupt();
 }
 
-void SshPackets::end(LogBase& log) {
+void SshPackets::end(LogBase& log, uint32_t waitMs) {
     m_ended = true;
-    close(log);
+    close(waitMs, log);
     noticeChange();
 }
 
 void SshPackets::disconnected(uint32_t code, TextView reason) {
     std::lock_guard lock(m_waitLock);
     m_disconnect.emplace(code, reason.view());
+}
+
+void SshPackets::restart() {
+    std::lock_guard lock(m_waitLock);
+    m_disconnect.reset();
+    m_posted = m_gone = 0;
+    m_ended = false;
 }
 
 bool SshPackets::getDisconnect(uint32_t& code, StringBuffer& reason) const {

@@ -69,8 +69,9 @@ public:
     // that they take.
     void noticeChange();
 
-    // Ends the connection for all who use it. At once, without DISCONNECT.
-    void end(LogBase& log);
+    // Ends the connection for all who use it, without DISCONNECT. The server has this long to read to the end and close
+    // too; 0 is at once.
+    void end(LogBase& log, uint32_t waitMs = 0);
     bool hasEnded() const { return m_ended; }
     // What the server's DISCONNECT said, if one has ended the connection. Replaces the outputs.
     bool getDisconnect(uint32_t& code, StringBuffer& reason) const;
@@ -95,10 +96,12 @@ protected:
     // Ends the wait in move early.
     virtual void interrupt() = 0;
     // Closes what is below, which also ends a move.
-    virtual void close(LogBase& log) = 0;
+    virtual void close(uint32_t waitMs, LogBase& log) = 0;
 
     Receiver::Verdict deliver(Bytes payload, LogBase& log);
     void disconnected(uint32_t code, TextView reason);
+    // For a new connection of the same object.
+    void restart();
 
     std::atomic<uint64_t> m_posted{0}, m_gone{0};  // counts of messages
 
