@@ -47,7 +47,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
     ParamString protectedText;
     protectedText.setString(value, true);
     std::string_view all = protectedText.view(), type = upTo(all, "; \t\r", 0);
-    m_mediaType.append(protectedText.original(type));
+    m_mediaType.append(upTo(protectedText.original(type), "; \t", 0));
     m_mediaType.toLowerCase();
 
     std::string rest(all.substr(std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size())));
@@ -68,7 +68,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
         at = std::min(rest.find_first_not_of(';', equals + 1 + marked.size()), rest.size());
         // A word without a value before it, and what is left of a folded line.
         name.remove_prefix(std::min(name.find_last_of(";\r\n") + 1, name.size()));
-        std::string_view text = protectedText.original(marked);
+        const std::string text = protectedText.original(marked);
 
         auto known = std::find_if(std::begin(lowerCased), std::end(lowerCased),
                                   [&](auto& entry) { return equalIgnoringCase(entry.name, name); });
@@ -85,7 +85,8 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             charset.setByName(text);
         } else if (equalIgnoringCase(name.substr(0, 5), "name*")) {
             pieces.add(name, text);
-        } else if (equalIgnoringCase(name.substr(0, 6), "format") && equalIgnoringCase(text.substr(0, 6), "flowed")) {
+        } else if (equalIgnoringCase(name.substr(0, 6), "format") &&
+                   equalIgnoringCase(std::string_view(text).substr(0, 6), "flowed")) {
             m_formatFlowed = true;
         } else {
             m_params.addParam(name, text, true);

@@ -1,7 +1,7 @@
 #include "header/EmailAddress.h"
 
-#include "xml/api/Xml.h"
 #include "core/LogBase.h"
+#include "xml/api/Xml.h"
 
 namespace quarvel {
 

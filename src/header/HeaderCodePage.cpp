@@ -56,9 +56,8 @@ public:
         }
 
         constexpr std::pair<std::string_view, int> eastern[] = {
-            {"GB2312", 936},      {"shift_jis", 932}, {"Windows-31J", 932}, {"ks_c_5601-1987", 949},
-            {"windows-874", 874}, {"big5", 950},      {"gbk", 936},         {"euc-kr", 51949},
-            {"euc-jp", 51932}};
+            {"GB2312", 936}, {"shift_jis", 932}, {"Windows-31J", 932}, {"ks_c_5601-1987", 949}, {"windows-874", 874},
+            {"big5", 950},   {"gbk", 936},       {"euc-kr", 51949},    {"euc-jp", 51932}};
         for (auto [name, codePage] : eastern)
             if (contains(m_text, name))
                 if (int found = ifConverts(codePage)) return found;

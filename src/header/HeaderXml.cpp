@@ -4,11 +4,11 @@
 #include <string>
 #include <unordered_set>
 
-#include "xml/api/Xml.h"
 #include "core/Ascii.h"
 #include "header/EmailAddress.h"
-#include "text/ContentCoding.h"
 #include "header/MimeHeader.h"
+#include "text/ContentCoding.h"
+#include "xml/api/Xml.h"
 
 namespace quarvel {
 

@@ -40,7 +40,11 @@ size_t closingQuote(std::string_view text) {
     return std::min(at, text.size());
 }
 
-bool needsQuotes(std::string_view value) { return value.find_first_of(" \t'\"\\;=-/().,:<>@[]?") != npos; }
+bool needsQuotes(std::string_view name, std::string_view value) {
+    // Quotes would end the meaning of "utf-8''%C3%BC" (RFC 2231, 7).
+    if (name.ends_with('*')) return value.find_first_of(" \t\"\\;=/(),:<>@[]?") != npos;
+    return value.find_first_of(" \t'\"\\;=-/().,:<>@[]?") != npos;
+}
 
 }  // namespace
 
@@ -262,24 +266,25 @@ private:
     void writeAttributeValue(std::string_view name, std::string_view value, StringBuffer& out) {
         size_t from = std::min(value.find_first_not_of(blanks), value.size());
         value = value.substr(from, value.find_last_not_of(blanks) + 1 - from);
-        // Behind the closing quote there should be nothing. What there is stays, and so does the end of the string.
+        // Behind the closing quote there should be nothing. What there is stays, unless an encoded word would make it a
+        // part of the string.
         if (value.starts_with('"') && closingQuote(value) + 1 < value.size()) {
             if (is7bit(value)) {
                 out.append(value);
                 return;
             }
-            // The lines between the parts must go on to say the same.
-            if (equalIgnoringCase(name, "boundary")) value = value.substr(0, closingQuote(value) + 1);
+            value = value.substr(0, closingQuote(value) + 1);
         }
         size_t all = value.size();
-        if (value.starts_with('"')) value.remove_prefix(1);
-        if (value.ends_with('"')) value.remove_suffix(1);
+        const bool isBalanced = std::count(value.begin(), value.end(), '"') % 2 == 0, isQuoted = value.starts_with('"');
+        if (isQuoted) value.remove_prefix(1);
+        if (value.ends_with('"') && (isQuoted || !isBalanced)) value.remove_suffix(1);
         bool wasQuoted = value.size() != all;
         // An encoded word holds the text itself, without the backslashes that the quotes need.
         StringBuffer text, plain(value);
         if (needsEncoding(value)) plain.replaceAllOccurrences("\\\"", "\"");
         if (!value.empty()) writeText(plain.view(), {text, 0});
-        if (text.isEmpty() ? !wasQuoted : equalIgnoringCase(name, "charset") || !needsQuotes(text.view())) {
+        if (text.isEmpty() ? !wasQuoted : equalIgnoringCase(name, "charset") || !needsQuotes(name, text.view())) {
             out.appendSb(text);
             return;
         }

@@ -5,11 +5,11 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
-#include "text/CharsetChoice.h"
 #include "header/ContentType.h"
-#include "text/EncodingConvert.h"
 #include "header/HeaderCodePage.h"
 #include "header/MimeHeader.h"
+#include "text/CharsetChoice.h"
+#include "text/EncodingConvert.h"
 
 namespace quarvel {
 

@@ -11,8 +11,8 @@ void ParamPieces::add(std::string_view parameter, std::string_view value) {
     std::string_view number = parameter.substr(parameter.find('*') + 1);
     Piece piece{std::strtoul(std::string(number).c_str(), nullptr, 10), parameter.ends_with('*'), std::string(value)};
     // A second beginning is the better one.
-    bool restarts = piece.number == 0 && std::any_of(m_pieces.begin(), m_pieces.end(),
-                                                     [](const Piece& other) { return other.number == 0; });
+    bool restarts = piece.number == 0 &&
+                    std::any_of(m_pieces.begin(), m_pieces.end(), [](const Piece& other) { return other.number == 0; });
     if (restarts) m_pieces.clear();
     m_pieces.push_back(std::move(piece));
 }

@@ -59,12 +59,22 @@ void ParamString::appendEscaped(std::string_view text, StringBuffer& out) {
     }
 }
 
-std::string_view ParamString::original(std::string_view part) const {
-    if (!part.starts_with(markStart)) return part;
-    int index = -1;
-    std::from_chars(part.data() + markStart.size(), part.data() + part.size(), index);
-    const StringBuffer* string = getParam(index);
-    return string ? string->view() : part;
+std::string ParamString::original(std::string_view part) const {
+    std::string text;
+    for (size_t at = 0; at < part.size();) {
+        const size_t mark = part.find(markStart, at);
+        text.append(part.substr(at, mark - at));
+        if (mark == part.npos) break;
+        int index = -1;
+        std::from_chars(part.data() + mark + markStart.size(), part.data() + part.size(), index);
+        const StringBuffer* string = getParam(index);
+        const size_t end = string ? part.find(markEnd, mark) : part.npos;
+        if (end == part.npos) return text.append(part.substr(mark));
+        text.append(string->view());
+        if (mark == 0) break;
+        at = end + markEnd.size();
+    }
+    return text;
 }
 
 }  // namespace quarvel

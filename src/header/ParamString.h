@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "core/StringBuffer.h"
@@ -16,8 +17,8 @@ public:
     const char* getString() const { return m_marked.getString(); }
     std::string_view view() const { return m_marked.view(); }
     const StringBuffer* getParam(int index) const;  // null outside
-    // A part of the marked text as it was: the quoted string that it begins with a mark of, or itself.
-    std::string_view original(std::string_view part) const;
+    // A part of the marked text as it was, without quotes. Behind a string that it begins with nothing counts.
+    std::string original(std::string_view part) const;
     // Appends text for a place between double quotes, from which setString reads it back. Line ends go, and
     // backslashes where they would take away the meaning of a quote.
     static void appendEscaped(std::string_view text, StringBuffer& out);

@@ -30,10 +30,12 @@ bool ContentCoding::encodeQuotedPrintable(const void* bytes, size_t count, Strin
         const bool isHidden = std::exchange(hidesNext, false);
         bool plain =
             (c >= 0x21 && c <= 0x7E && c != '=') || ((c == ' ' || c == '\t') && i + 1 < count && !lineEndAt(i + 1));
-        // Mail servers treat a full stop, and "From ", at the start of a line as their own.
-        if (column == 0 &&
-            (c == '.' ||
-             (c == 'F' && std::string_view(reinterpret_cast<const char*>(at) + i, count - i).starts_with("From "))))
+        // Mail servers treat a full stop, and "From ", at the start of a line as their own, and two hyphens may look
+        // like the end of a part.
+        auto startsWith = [&](std::string_view text) {
+            return std::string_view(reinterpret_cast<const char*>(at) + i, count - i).starts_with(text);
+        };
+        if (column == 0 && (c == '.' || (c == 'F' && startsWith("From ")) || (c == '-' && startsWith("--"))))
             plain = false;
         if (plain && !isHidden) {
             out.appendChar(c);

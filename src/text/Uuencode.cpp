@@ -41,7 +41,7 @@ bool decodeLine(std::string_view line, DataBuffer& out) {
     size_t left = line.empty() ? 0 : value(line[0]);
     if (left == 0) return false;
     auto at = [&](size_t i) { return i < line.size() ? value(line[i]) : 0; };
-    for (size_t i = 1; left && i < line.size(); i += 4) {
+    for (size_t i = 1; left; i += 4) {
         unsigned group = at(i) << 18 | at(i + 1) << 12 | at(i + 2) << 6 | at(i + 3);
         for (int shift = 16; shift >= 0 && left; shift -= 8, --left) out.appendChar(uint8_t(group >> shift));
     }
@@ -53,24 +53,37 @@ void decodeLines(std::string_view& text, bool inLargerText, DataBuffer& out) {
     while (!text.empty()) {
         if (inLargerText && text.starts_with("begin ")) return;
         std::string_view line = takeLine(text);
-        if ((inLargerText && line.starts_with("end")) || !decodeLine(line, out)) return;
+        if (line == "end" || (inLargerText && line.starts_with("end")) || !decodeLine(line, out)) return;
     }
 }
 
-// Some programs drop the blanks at a line's end, some add a checksum.
-bool isDataLine(std::string_view line) {
-    bool isInRange = std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; });
-    return isInRange && (line.empty() || line.size() <= 1 + (value(line[0]) + 2) / 3 * 4 + 1);
+// Some programs add a checksum. Zeros may be blanks, and those at a line's end get lost: then the line is short.
+bool isDataLine(std::string_view line, bool& isShort) {
+    const size_t count = line.empty() ? 0 : value(line[0]), needed = 1 + (count * 8 + 5) / 6;
+    isShort |= line.size() < needed;
+    return std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; }) &&
+           line.size() <= 1 + (count + 2) / 3 * 4 + 1;
 }
 
 // What follows a "begin" line, to the end of the "end" line. False, and nothing is read, where prose goes on.
 bool decodeWholeFile(std::string_view& text, DataBuffer& out) {
     std::string_view rest = text;
+    bool isShort = false, hasBlanks = false;
     for (bool isData = true; !rest.empty();) {
         std::string_view line = takeLine(rest);
-        if (line.substr(0, line.find_last_not_of(" \t") + 1) == "end") return (text = rest, true);
-        if (!isData || !isDataLine(line)) return false;
-        isData = decodeLine(line, out);
+        if (line.substr(0, line.find_last_not_of(" \t") + 1) == "end") {
+            if (hasBlanks ? out.isEmpty() : isShort) return false;
+            text = rest;
+            return true;
+        }
+        if (!isData) return false;
+        if (line.empty() || line[0] == ' ') {
+            hasBlanks = true;
+            isData = false;
+        } else {
+            if (!isDataLine(line, isShort)) return false;
+            isData = decodeLine(line, out);
+        }
     }
     return false;
 }

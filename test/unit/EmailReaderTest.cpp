@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "TempFolder.h"
+#include "CmsFixture.h"
+#include "MailTree.h"
 #include "mail/email/Email2.h"
 
 using namespace quarvel;
@@ -11,61 +12,40 @@ namespace {
 
 LogNull quiet;
 
-Email2::Mail read(std::string_view mime, const Email2::Reading& how = {}) {
+Email2::Mail readMail(std::string_view mime, const Email2::Reading& how = {}) {
     DataBuffer bytes;
     bytes.appendStr(mime);
     return Email2::createFromMimeDb(bytes, how, quiet);
 }
 
-// text/plain "Hi"(text/html "x"), with each body
-std::string shape(const MimeMessage2& part) {
-    std::string all(part.getContentType().view());
-    if (part.isAttachment()) all += "!" + std::string(part.getFilename().view());
-    if (!part.getBodyDb().isEmpty()) all += "=" + std::string(part.getBodyDb().text());
-    if (part.getNumParts() == 0) return all;
-    all += "(";
-    for (int i = 0; i < part.getNumParts(); ++i) all += (i ? ", " : "") + shape(*part.getPart(i));
-    return all + ")";
-}
-
-std::string multipart(std::string_view type, std::initializer_list<std::string_view> parts) {
-    std::string all = "Content-Type: multipart/" + std::string(type) + "; boundary=" + std::string(type) + "\r\n\r\n";
-    for (std::string_view part : parts) all += "--" + std::string(type) + "\r\n" + std::string(part) + "\r\n";
-    return all + "--" + std::string(type) + "--\r\n";
-}
-
-constexpr std::string_view plain = "Content-Type: text/plain\r\n\r\nHi", html = "Content-Type: text/html\r\n\r\n<p>",
-                           file =
-                               "Content-Type: image/png; name=a.png\r\nContent-Disposition: attachment; "
-                               "filename=a.png\r\n\r\nPNG",
-                           uuencoded = "begin 644 a.txt\r\n#0V%T\r\n`\r\nend\r\n";
+const std::string plain = leaf("text/plain", "Hi"), html = leaf("text/html", "<p>"),
+                  file = leaf("image/png; name=a.png\r\nContent-Disposition: attachment; filename=a.png", "PNG"),
+                  uuencoded = "begin 644 a.txt\r\n#0V%T\r\n`\r\nend\r\n";
 
 }  // namespace
 
-TEST(EmailReaderTest, MendsWhatOthersGotWrong) {
+TEST(EmailReader, MendsWhatOthersGotWrong) {
     const std::string text = "Content-Type: text/plain\r\n\r\n", base64 = "Content-Transfer-Encoding: base64\r\n";
     const std::pair<std::string, std::string> cases[] = {
         // Two forms of one text beside each other
-        {multipart("mixed", {plain, html}), "multipart/alternative(text/plain=Hi, text/html=<p>)"},
-        {multipart("mixed", {plain, html, file}),
+        {::mail("mixed", {plain, html}), "multipart/alternative(text/plain=Hi, text/html=<p>)"},
+        {::mail("mixed", {plain, html, file}),
          "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), image/png!a.png=PNG)"},
-        {multipart("mixed", {html, plain}), "multipart/mixed(text/html=<p>, text/plain=Hi)"},  // a footer
+        {::mail("mixed", {html, plain}), "multipart/mixed(text/html=<p>, text/plain=Hi)"},  // a footer
         // Files
-        {std::string(file), "multipart/mixed(text/plain, image/png!a.png=PNG)"},
-        {multipart("mixed", {multipart("related", {html, file}), multipart("related", {file}), plain}),
+        {file, "multipart/mixed(text/plain, image/png!a.png=PNG)"},
+        {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {file}), plain}),
          "multipart/mixed(multipart/related(text/html=<p>, image/png!a.png=PNG, image/png!a.png=PNG), text/plain=Hi)"},
-        {multipart("mixed",
-                   {plain, multipart("appledouble", {"Content-Type: application/applefile\r\n\r\nxxx", file})}),
+        {::mail("mixed", {plain, ::mail("appledouble", {leaf("application/applefile"), file})}),
          "multipart/mixed(text/plain=Hi, image/png!a.png=PNG)"},
         {"Content-Type: text/html\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\n%PDF",
          "multipart/mixed(text/plain, application/pdf!a.pdf=%PDF)"},
         // Uuencoded ones are in texts, and the text around them stays.
-        {text + "See\r\n" + std::string(uuencoded) + "Bye",
-         "multipart/mixed(text/plain=See\r\nBye, text/plain!a.txt=Cat)"},
+        {text + "See\r\n" + uuencoded + "Bye", "multipart/mixed(text/plain=See\r\nBye, text/plain!a.txt=Cat)"},
         {text + "We\r\nbegin 644 tests today.", "text/plain=We\r\nbegin 644 tests today."},
-        {multipart("mixed", {plain, "Content-Type: text/plain\r\nContent-Disposition: attachment; filename=b\r\n\r\n" +
-                                        std::string(uuencoded)}),
-         "multipart/mixed(text/plain=Hi, text/plain!b=" + std::string(uuencoded) + ")"},
+        {::mail("mixed",
+                {plain, "Content-Type: text/plain\r\nContent-Disposition: attachment; filename=b\r\n\r\n" + uuencoded}),
+         "multipart/mixed(text/plain=Hi, text/plain!b=" + uuencoded + ")"},
         // Charsets that nobody named
         {"Content-Type: text/plain\r\n" + base64 + "\r\n0J/RgNC40LLQtdGC", "text/plain=Привет"},
         {"Content-Type: text/plain\r\n" + base64 + "\r\nR3L832U=", "text/plain=Grüße"},
@@ -75,7 +55,7 @@ TEST(EmailReaderTest, MendsWhatOthersGotWrong) {
         {"Content-Type: text/plain\r\n" + base64 + "\r\n//5IAPwA", "text/plain=Hü"},
     };
     for (auto& [mime, expected] : cases) {
-        auto mail = read(mime);
+        auto mail = readMail(mime);
         ASSERT_TRUE(mail);
         EXPECT_EQ(shape(mail->root()), expected) << mime;
     }
@@ -85,8 +65,8 @@ TEST(EmailReaderTest, MendsWhatOthersGotWrong) {
     EXPECT_EQ(shape(Email2::createFromPop3(bytes, nullptr, quiet)->root()), "image/png!a.png=PNG");
 }
 
-TEST(EmailReaderTest, KnowsSenderRecipientsAndDate) {
-    auto mail = read(
+TEST(EmailReader, KnowsSenderRecipientsAndDate) {
+    auto mail = readMail(
         "From: =?utf-8?Q?Zo=C3=AB?= <zoe@x.org>\r\nTo: a@x.org\r\nTo: \"B, C\" <b@x.org>\r\nCc: c@x.org\r\n"
         "Delivery-Date: Thu, 02 Sep 2021 13:15:00 +0200\r\nQVX-FileDistList: /etc/passwd\r\n\r\nx",
         {.isForeign = true});
@@ -98,10 +78,10 @@ TEST(EmailReaderTest, KnowsSenderRecipientsAndDate) {
     EXPECT_EQ(mail->recipients(Email2::cc).getSize(), 1);
     EXPECT_EQ(mail->getDate().hour, 11);
     EXPECT_FALSE(mail->root().header().hasField("QVX-FileDistList"));
-    EXPECT_TRUE(read("QVX-FileDistList: list.txt\r\n\r\nx")->root().header().hasField("QVX-FileDistList"));
+    EXPECT_TRUE(readMail("QVX-FileDistList: list.txt\r\n\r\nx")->root().header().hasField("QVX-FileDistList"));
     // What is in a mail comes from anybody.
     auto outer =
-        read(multipart("mixed", {plain, "Content-Type: message/rfc822\r\n\r\nX-UIDL: 1\r\nSubject: In\r\n\r\nx"}));
+        readMail(::mail("mixed", {plain, "Content-Type: message/rfc822\r\n\r\nX-UIDL: 1\r\nSubject: In\r\n\r\nx"}));
     auto inner = outer->getAttachedMessage(0, nullptr, quiet);
     ASSERT_TRUE(inner);
     EXPECT_TRUE(inner->root().header().hasField("Subject"));
@@ -110,14 +90,14 @@ TEST(EmailReaderTest, KnowsSenderRecipientsAndDate) {
 }
 
 // What somebody signed, and nobody opened, is written as it came, until something in it changes.
-TEST(EmailReaderTest, KeepsSignedBytes) {
+TEST(EmailReader, KeepsSignedBytes) {
     const std::string
         content =
             "Content-type:TEXT/plain;\r\n\tcharset=ISO-8859-1\r\nX-Odd:   a\r\n\r\nbegin 644 a\r\n#0V%T\r\nend\r\n",
         signature = "Content-Type: application/pgp-signature\r\n\r\nxyz";
-    std::string mime = multipart("signed", {content, signature});
+    std::string mime = ::mail("signed", {content, signature});
     mime.insert(mime.find("; boundary"), "; protocol=\"application/pgp-signature\"");
-    auto mail = read(mime);
+    auto mail = readMail(mime);
     auto written = [&] {
         DataBuffer out;
         mail->getMimeDb(out, nullptr, quiet);
@@ -126,4 +106,61 @@ TEST(EmailReaderTest, KeepsSignedBytes) {
     EXPECT_NE(written().find(content), std::string::npos) << written();
     mail->root().getPart(0)->setBodyRaw(std::as_const(*mail->root().getPart(1)).getBodyDb().bytes());
     EXPECT_EQ(written().find(content), std::string::npos);
+}
+
+// What a signature covers, and what it doesn't
+class EmailSignatures : public CmsFixture {
+protected:
+    void SetUp() override {
+        CmsFixture::SetUp();
+        issue("ann");
+        issue("bob");
+        keys->addCertificate(load("bob"), log);
+        write("content.txt", "Content-Type: text/plain\r\n\r\nPay 1000\r\n");
+        EXPECT_TRUE(succeeds("cms -sign -in content.txt -signer ann.pem -inkey ann.key -out signed.eml"));
+        EXPECT_TRUE(succeeds("cms -sign -nodetach -in content.txt -signer ann.pem -inkey ann.key -out opaque.eml"));
+    }
+    std::string encrypted(const std::string& mime) {
+        write("plain.eml", mime);
+        EXPECT_TRUE(succeeds("cms -encrypt -binary -in plain.eml -out encrypted.eml bob.pem"));
+        return read("encrypted.eml");
+    }
+
+    Ref<SystemCerts> keys = makeRef<SystemCerts>();
+};
+
+TEST_F(EmailSignatures, CountOnlyAroundTheWholeMail) {
+    const std::string signedMail = read("signed.eml"), opaque = read("opaque.eml"), unsignedMail = read("content.txt");
+    auto changed = [](std::string mime) { return mime.replace(mime.find("1000"), 4, "9000"); };
+    const struct {
+        const char* what;
+        std::string mime;
+        bool isSigned, isValid, isDecrypted;
+        const char* shape;
+    } cases[] = {
+        {"signed", signedMail, true, true, false, "text/plain=Pay 1000\r\n"},
+        {"signed around", opaque, true, true, false, "text/plain=Pay 1000\r\n"},
+        {"signed, then encrypted", encrypted(signedMail), true, true, true, "text/plain=Pay 1000\r\n"},
+        {"encrypted by anybody", encrypted(unsignedMail), false, false, true, "text/plain=Pay 1000\r\n"},
+        {"unsigned", unsignedMail, false, false, false, "text/plain=Pay 1000\r\n"},
+        {"changed", changed(signedMail), true, false, false, "text/plain=Pay 9000\r\n"},
+        {"beside a forged text", ::mail("alternative", {signedMail, leaf("text/html", "Pay 9000")}), false, false,
+         false, "multipart/alternative(text/plain=Pay 1000\r\n, text/html=Pay 9000)"},
+        {"the same, encrypted", encrypted(::mail("alternative", {opaque, leaf("text/html", "Pay 9000")})), false, false,
+         true, "multipart/alternative(text/plain=Pay 1000\r\n, text/html=Pay 9000)"},
+    };
+    for (auto& one : cases) {
+        auto mail = readMail(one.mime, {.keys = keys.get()});
+        ASSERT_TRUE(mail);
+        EXPECT_EQ(mail->isSigned(), one.isSigned) << one.what;
+        EXPECT_EQ(mail->common.signaturesValid(), one.isValid) << one.what;
+        EXPECT_EQ(mail->common.security.signers.size(), size_t(one.isSigned)) << one.what;
+        EXPECT_EQ(mail->common.decrypted(), one.isDecrypted) << one.what;
+        EXPECT_EQ(shape(mail->root()), one.shape) << one.what;
+    }
+    // What is signed within a mail says nothing of it, nor the other way round.
+    auto outer = readMail(::mail("mixed", {plain, leaf("message/rfc822", signedMail)}), {.keys = keys.get()});
+    EXPECT_FALSE(outer->isSigned());
+    EXPECT_TRUE(outer->getAttachedMessage(0, keys.get(), quiet)->common.signaturesValid());
+    EXPECT_FALSE(outer->isSigned());
 }

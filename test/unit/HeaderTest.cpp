@@ -148,6 +148,8 @@ TEST(Header, WritesWhatTheCodePageCanHold) {
     EXPECT_EQ(written(parsed(escaped)), escaped);
     EXPECT_EQ(line("To", "=?utf-8?Q?J=C3=B6rg?= Lee <a@b>, X =?utf-8?Q?=C3=B6?= <c@d>", 65001, true),
               "To: =?utf-8?Q?J=C3=B6rg_Lee?= <a@b>, =?utf-8?Q?X_=C3=B6?= <c@d>");
+    const char* extended = "Content-Disposition: attachment; filename*0*=utf-8''%C3; filename*1*=%BC.txt";
+    EXPECT_EQ(written(parsed(extended)), extended);
     EXPECT_EQ(written(parsed("From: =?iso-8859-1?Q?Fr\xF6sche?= <a@b>")), "From: =?iso-8859-1?Q?Fr=F6sche?= <a@b>");
     EXPECT_EQ(line("Content-Type", "a/b; name=x-y z", 65001, false, true), "Content-Type: a/b; name=x-y z");
     EXPECT_EQ(line("Content-Location", "http://x/?a=b.c;d=e"), "Content-Location: http://x/?a=b.c;d=e");
@@ -318,6 +320,7 @@ TEST(ContentType, ComesBackAsItWasRead) {
         {"Text/Plain; charset=UTF-8; format=flowed", "text/plain; charset=utf-8; format=flowed"},
         {"text/plain; format=fixed", "text/plain; format=\"fixed\""},
         {"text/plain", "text/plain"},
+        {"a/b; name=x\"y;z\".txt", "a/b; name=\"xy;z.txt\""},
         {"multipart/mixed; boundary=\"a B\"", "multipart/mixed; boundary=\"a B\""},
         {"a/b ; name = x y ;q=1", "a/b; name=\"xy\"; q=\"1\""},
         {"a/b; q=\"1\\\"2\\\\\"; r=\"open", "a/b; q=\"1\\\"2\"; r=\"open\""},

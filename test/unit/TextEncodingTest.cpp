@@ -62,7 +62,7 @@ TEST(TextEncoding, KnownAnswers) {
         {"decimal", "\x01\xAB", "427"},
         {"url", "a b,é", "a%20b%2C%C3%A9"},
         {"url_rfc1738", "a b,(", "a%20b,("},
-        {"qp", "a=\xC3\xA9 \r\n.From ", "a=3D=C3=A9=20\r\n=2EFrom=20"},
+        {"qp", "a=\xC3\xA9 \r\n.From \r\n--b", "a=3D=C3=A9=20\r\n=2EFrom=20\r\n=2D-b"},
         {"q", "é a,", "=?utf-8?Q?=C3=A9_a=2C?="},
         {"b", "é", "=?utf-8?B?w6k=?="},
         {"json", "a\"\n", "a\\\"\\n"},
@@ -140,7 +140,7 @@ TEST(TextEncoding, HeaderWords) {
 TEST(TextEncoding, FilesInText) {
     const std::string one = encoded("uu", data("first"));
     const std::string prose[] = {"We\r\nbegin 644 tests today.\r\nAll is well.\r\nend\r\n", "and begin 644 b\n",
-                                 "begin 644 cut\n%9FER"};
+                                 "begin 644 cut\n%9FER\n`\nend"};
     std::vector<Uu::File> files;
     StringBuffer rest;
     EXPECT_EQ(Uu::uuDecodeAll(prose[0] + one + prose[1] + one + prose[2], files, rest), 2);
@@ -149,6 +149,9 @@ TEST(TextEncoding, FilesInText) {
         EXPECT_EQ(file.data.text(), "first");
     }
     EXPECT_EQ(rest.view(), prose[0] + prose[1] + prose[2]);
+    // Three zeros, and a line that lost its blanks
+    EXPECT_EQ(Uu::uuDecodeAll("begin 600 x\n#\n\nend\n", files, rest), 1);
+    EXPECT_EQ(files.back().data.text(), std::string_view("\0\0\0", 3));
     // Ten times the text takes ten times as long.
     std::string many;
     while (many.size() < 4'000'000) many += "begin 644 a\n";

@@ -30,7 +30,9 @@ bool isAttachmentAlone(const MimeMessage2& root) {
 static int findText(const MimeMessage2& mixed, TextView type) {
     for (int i = 0; i < mixed.getNumParts(); ++i) {
         const MimeMessage2& part = *mixed.getPart(i);
-        if (part.getContentType().equals(type) && !part.isAttachment() && part.getFilename().isEmpty()) return i;
+        const StringBuffer& own = part.getContentType();
+        const bool isOfType = own.isEmpty() ? type.view() == "text/plain" : own.equals(type);
+        if (isOfType && !part.isAttachment() && part.getFilename().isEmpty()) return i;
     }
     return -1;
 }
@@ -87,6 +89,10 @@ public:
         if (isHtml && part.getDisposition().equals("attachment") && part.getFilename().endsWithNoCase(".pdf"))
             part.setContentType("application/pdf", true, m_log);
         if (!part.isAttachment() && isText(part) && part.getCodePage() == 0) findCharset(part);
+        // What says nothing of itself is plain text (RFC 2045, 5.2), if it can be. Its header stays as it is.
+        if (part.getContentType().isEmpty() &&
+            std::as_const(part).getBodyDb().text().find('\0') == std::string_view::npos)
+            part.setContentType("text/plain", false, m_log);
     }
 
 private:

@@ -4,6 +4,7 @@
 
 #include "core/LogBase.h"
 #include "core/Unicode.h"
+#include "header/Boundary.h"
 #include "mail/email/Email2.h"
 #include "text/ContentCoding.h"
 #include "xml/api/Xml.h"
@@ -18,7 +19,8 @@ bool is7bit(std::string_view text) { return asciiRun(text) == text.size(); }
 bool isMailText(const MimeMessage2& part) {
     LogNull quiet;
     return (part.isText() || part.getContentType().isEmpty()) && part.getNumParts() == 0 &&
-           !isEmailAttachment(part, false, quiet);
+           !isEmailAttachment(part, false, quiet) && part.getBodyDb().text().find('\0') == std::string_view::npos &&
+           isValidUtf8Text(part.getBodyDb().text());
 }
 
 bool isEncodedAlready(const MimeMessage2& part) {
@@ -51,6 +53,25 @@ private:
     void settleEnclosure(MimeMessage2& part) {
         if (isEncodedAlready(part) || isEnclosure(part, Enclosure::alternative))
             part.removeHeaderField("Content-Transfer-Encoding", true);
+        // A stranger chose the boundary of his mail, and may have hidden it in a text or an attached message.
+        if (part.getBoundary().isEmpty() || !standsIn(part, "--" + std::string(part.getBoundary().view()))) return;
+        StringBuffer boundary;
+        generateMimeBoundary(boundary);
+        part.setBoundary(boundary, m_log);
+    }
+
+    static bool standsIn(const MimeMessage2& enclosure, const std::string& delimiter) {
+        auto contains = [&](std::string_view text) { return text.find(delimiter) != text.npos; };
+        for (int i = 0; i < enclosure.getNumParts(); ++i) {
+            const MimeMessage2& part = *enclosure.getPart(i);
+            if (part.hasValidRawMime()
+                    ? contains(part.getRawMimeDb().text())
+                    : contains("--" + std::string(part.getBoundary().view())) ||
+                          (!part.getTransferEncoding().equalsNoCase("base64") && contains(part.getBodyDb().text())) ||
+                          standsIn(part, delimiter))
+                return true;
+        }
+        return false;
     }
 
     void settleText(MimeMessage2& part) {

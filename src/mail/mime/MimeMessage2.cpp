@@ -389,7 +389,7 @@ void MimeMessage2::readContentDisposition(LogBase& log) {
         if (equals == npos || from == npos) break;
         std::string_view name = rest.substr(at, equals - at), marked = rest.substr(from, rest.find(';', from) - from);
         name.remove_prefix(name.find_last_of(';') + 1);  // a word without a value before it
-        std::string_view value = protectedText.original(marked);
+        const std::string value = protectedText.original(marked);
         at = from + marked.size();
         if (equalIgnoringCase(name, "filename")) {
             m_filename.setString(value);

@@ -217,6 +217,10 @@ private:
             return false;
         }
         if (m_log.isVerbose()) m_log.LogInfo("The boundary string was found, continuing to parse MIME...");
+        // Where quotes are astray, the field must go on to say what was found.
+        StringBuffer named;
+        if (!part.getHeaderFieldParam("Content-Type", "boundary", named) || !named.equals(part.getBoundary()))
+            part.rewriteContentTypeField(m_log);
         const bool isSigned = part.getContentType().equals("multipart/signed");
         while (place.isFound()) {
             auto next = delimiter.find(body, place.end);
@@ -293,7 +297,9 @@ private:
             m_log.LogInfo("treating body as binary (non-character) data.");
             return false;
         }
-        return MimeMessage2::isWide(codePage) || body.find('\0') == npos;
+        const bool isEncoded = part.m_transferEncoding.equalsNoCase("base64") ||
+                               part.m_transferEncoding.equalsNoCase("quoted-printable");
+        return isEncoded || MimeMessage2::isWide(codePage) || body.find('\0') == npos;
     }
 
     void parseLeaf(MimeMessage2& part, std::string_view body) {

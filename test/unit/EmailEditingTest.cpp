@@ -1,0 +1,156 @@
+// Mails that a program puts together in any order.
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "MailTree.h"
+#include "TempFolder.h"
+#include "mail/email/Email2.h"
+
+using namespace quarvel;
+
+namespace {
+
+LogNull quiet;
+
+class EmailEditing : public TempFolder {
+protected:
+    void setBody(std::string_view text, TextView type) {
+        DataBuffer body;
+        body.appendStr(text);
+        EXPECT_TRUE(mail->setBody(body, true, type, quiet));
+    }
+    void addBody(std::string_view text, TextView type) {
+        DataBuffer body;
+        body.appendStr(text);
+        EXPECT_TRUE(mail->addAlternativeBody(body, true, type, quiet));
+    }
+    void addImage() { mail->addRelatedItem(createRelatedFromData("a.png", nullptr, png, quiet), quiet); }
+    void attach(TextView name = "a.pdf") { mail->addDataAttachment(name, nullptr, {}, png, nullptr, quiet); }
+    void load(const std::string& mime) { mail = Email2::createFromMimeText(mime, {}, quiet); }
+
+    const uint8_t png[1] = {'x'};
+    Email2::Mail mail = Email2::createNewObject(quiet);
+};
+
+constexpr const char *text = "text/plain", *html = "text/html";
+
+}  // namespace
+
+// Whatever comes first, other programs show the HTML text with its images, or the plain one, and then the files.
+TEST_F(EmailEditing, PartsFindTheirPlaces) {
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { setBody("Hi", text); }, "text/plain=Hi"},
+        {[&] { (setBody("Hi", text), setBody("<p>", html)); }, "text/html=<p>"},
+        {[&] { (setBody("Hi", text), addBody("<p>", html)); }, "multipart/alternative(text/plain=Hi, text/html=<p>)"},
+        {[&] { (setBody("<p>", html), addBody("Hi", text)); }, "multipart/alternative(text/plain=Hi, text/html=<p>)"},
+        {[&] { (attach(), setBody("Hi", text)); }, "multipart/mixed(text/plain=Hi, application/pdf!a.pdf=x)"},
+        {[&] { (attach(), setBody("<p>", html)); }, "multipart/mixed(text/html=<p>, application/pdf!a.pdf=x)"},
+        {[&] { (setBody("Hi", text), attach(), addBody("<p>", html)); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), application/pdf!a.pdf=x)"},
+        {[&] { (addImage(), setBody("<p>", html)); }, "multipart/related(text/html=<p>, image/png=x)"},
+        {[&] { (setBody("<p>", html), addImage(), attach(), addBody("Hi", text)); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
+         "application/pdf!a.pdf=x)"},
+        {[&] { (setBody("<p>", html), attach(), addImage(), addBody("Hi", text)); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
+         "application/pdf!a.pdf=x)"},
+        {[&] { (setBody("Hi", text), addBody("<p>", html), addImage(), attach()); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
+         "application/pdf!a.pdf=x)"},
+        {[&] { (setBody("<p>", html), addImage(), setBody("Hi", text)); },
+         "multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x))"},
+    };
+    for (auto& [work, expected] : cases) {
+        mail = Email2::createNewObject(quiet);
+        work();
+        EXPECT_EQ(shape(mail->root()), expected);
+        // A second time nothing is added but the items.
+        const int files = getNumAttachments(mail->root(), quiet), items = getNumRelatedItems(mail->root());
+        if (files == 0 && items == 0) {
+            work();
+            EXPECT_EQ(shape(mail->root()), expected);
+        }
+        mail->dropAttachments(quiet);
+        EXPECT_EQ(getNumAttachments(mail->root(), quiet), 0);
+        mail->dropRelatedItems();
+        EXPECT_EQ(getNumRelatedItems(mail->root()), 0);
+        EXPECT_TRUE(mail->root().header().hasField("Message-ID"));
+    }
+}
+
+TEST_F(EmailEditing, TakesAlternativesAway) {
+    setBody("Hi", text);
+    addBody("<p>", html);
+    DataBuffer calendar;
+    calendar.appendStr("BEGIN:VCALENDAR");
+    _qvCharset utf8;
+    utf8.setByName("utf-8");
+    EXPECT_TRUE(mail->addAlternativePart(createCalendarPart(calendar, "REQUEST", utf8, quiet), "text/calendar", quiet));
+    StringBuffer type;
+    mail->root().getPart(2)->getHeaderField("Content-Type", type, quiet);
+    EXPECT_EQ(type.view(), "text/calendar; charset=utf-8; method=\"REQUEST\"");
+    mail->removeAlternative(html, quiet);
+    EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi, text/calendar=BEGIN:VCALENDAR)");
+}
+
+TEST_F(EmailEditing, FilesKeepTheirBytes) {
+    const std::string bytes("\xC1\n\r\0 \n.", 7), path = folder + "caf\u00E9.TXT";
+    std::ofstream(path, std::ios::binary) << bytes;
+    StringBuffer type;
+    EXPECT_TRUE(mail->addFileAttachmentX(XString(path), nullptr, &type, quiet));
+    EXPECT_EQ(type.view(), "text/plain");
+    EXPECT_FALSE(mail->addFileAttachmentX(XString(folder + "none"), nullptr, nullptr, quiet));
+    DataBuffer mime;
+    mail->getMimeDb(mime, nullptr, quiet);
+    auto received = Email2::createFromMimeDb(mime, {}, quiet);
+    const MimeMessage2* file = getAttachment(received->root(), 0);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->getBodyDb().text(), bytes);
+    getFilename(*file, type, quiet);
+    EXPECT_EQ(type.view(), "caf\u00E9.TXT");
+}
+
+TEST_F(EmailEditing, NamesFilesWithoutNames) {
+    const std::pair<std::string, const char*> cases[] = {
+        {leaf("image/png"), "attachedFile.png"},
+        {leaf("x/y"), "attachedFile.dat"},
+        {leaf("x/y\r\nContent-Location: http://a.b/c.gif"), "http://a.b/c.gif"},
+        {leaf("x/y; name=\"a b\"\r\nContent-Location: c.gif"), "a b"},
+    };
+    for (auto& [mime, expected] : cases) {
+        StringBuffer name;
+        MimeMessage2 part;
+        part.loadMimeText(mime, false, quiet);
+        getFilename(part, name, quiet);
+        EXPECT_EQ(name.view(), expected);
+    }
+}
+
+TEST_F(EmailEditing, BringsImagesToTheirText) {
+    const std::string shown = leaf("image/png\r\nContent-Disposition: attachment\r\nContent-ID: <1@x>"),
+                      hidden = leaf("image/png\r\nContent-Disposition: attachment", "y");
+    load(::mail("mixed", {leaf(html, "<img src=\"CID:1@x\">"), shown, hidden}));
+    mail->fixRelated(quiet);
+    EXPECT_EQ(shape(mail->root()),
+              "multipart/mixed(multipart/related(text/html=<img src=\"CID:1@x\">, image/png!=x), image/png!=y)");
+    load(::mail("mixed", {::mail("alternative", {leaf(text, "Hi"), leaf(html, "cid:1@x")}), shown}));
+    mail->fixRelated(quiet);
+    EXPECT_EQ(shape(mail->root()),
+              "multipart/alternative(text/plain=Hi, multipart/related(text/html=cid:1@x, image/png!=x))");
+}
+
+TEST_F(EmailEditing, CarriesMessages) {
+    setBody("Hi", text);
+    mail->attachMessage(png, quiet);
+    attach();
+    mail->attachMessage(png, quiet);
+    EXPECT_FALSE(mail->removeAttachedMessage(2));
+    EXPECT_TRUE(mail->removeAttachedMessage(1));
+    EXPECT_EQ(shape(mail->root()), "multipart/mixed(text/plain=Hi, message/rfc822=x, application/pdf!a.pdf=x)");
+    mail->removeAttachedMessages();
+    EXPECT_TRUE(mail->dropSingleAttachment(0, quiet));
+    EXPECT_FALSE(mail->dropSingleAttachment(0, quiet));
+    EXPECT_EQ(shape(mail->root()), "multipart/mixed(text/plain=Hi)");
+}
