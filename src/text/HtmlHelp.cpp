@@ -235,6 +235,7 @@ bool _qvHtmlHelp::getMetaRefreshUrl(TextView html, StringBuffer& out) {
         getAttributeValue(tag, "HTTP-EQUIV", kind);
         getAttributeValue(tag, "content", content);
         if (!kind.equalsNoCase("refresh") || content.isEmpty()) return true;
+        content.decodeHtmlEntities();  // the ";" of one is no end
         found = valueInContent(content, "URL=", out);
         return false;
     });

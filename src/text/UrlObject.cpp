@@ -151,7 +151,7 @@ size_t registeredLabels(const std::vector<std::string_view>& labels) {
 std::string QuarvelUrl::forLog(TextView url) {
     static constexpr auto secrets = std::to_array<std::string_view>(
         {"x-amz-signature", "x-amz-security-token", "signature", "sig", "access_token", "refresh_token",
-         "oauth_signature", "client_secret", "password", "api_key", "apikey"});
+         "oauth_signature", "client_secret", "password", "api_key", "apikey", "key", "token", "code"});
     std::string_view rest = url;
     auto scheme = cutScheme(rest).prefix;
     size_t at = rest.substr(0, authorityEnd(rest)).rfind('@');
@@ -282,6 +282,11 @@ bool QuarvelUrl::normalizeUrl(TextView text, StringBuffer& out) {
     UrlObject url;
     out.clear();
     if (!crackUrl(text, url)) return false;
+    // A fragment may have a "#" of its own.
+    url.path.chopAtFirstChar('#');
+    const size_t hash = url.query.view().find('#');
+    if (hash != std::string_view::npos && url.query.view().find('&', hash) == std::string_view::npos)
+        url.query.truncateTo(hash);
     appendSite(url, out);
     out.append(withoutDotSegments(url.path.view()));
     if (!url.query.isEmpty()) out.append2("?", url.query);

@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { gunzipSync } = require('node:zlib');
+const { gunzipSync, gzipSync } = require('node:zlib');
 const { createHash, verify } = require('node:crypto');
 const { BinData, Http, HttpRequest, JsonObject, PrivateKey, StringBuilder } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
@@ -188,6 +188,11 @@ test('what a request leaves behind', async (t) => {
   http.SetUrlVar('list', 'a, b');
   http.QuickGetStr(`${url}/200/3/{$list}`);
   assert.equal(http.LastHeader.split(' ')[1], '/200/3/a,%20b');
+  // A session's number stands in the path. Only an address that is "about:blank" is none.
+  for (const target of ['/200/3/x;jsessionid=A1', '/200/3/x;jsessionid=A1?next=about:blank']) {
+    assert.equal(http.QuickGetStr(url + target), 'xxx');
+    assert.equal(http.LastHeader.split(' ')[1], target);
+  }
   http.Login = 'HOME\\zoe';
   http.QuickGetStr(`${url}/200/1/${html}`);
   assert.match(http.LastErrorText, /Set http\.LoginDomain = "HOME"\s+Set http\.Login = "zoe"/);
@@ -270,6 +275,42 @@ test('downloads go on where they broke off', async (t) => {
   assert.deepEqual(fs.readFileSync(file), part);
   assert.equal(http.SynchronousRequest(url, port, false, request), null);
   assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL\./);
+});
+
+test('a download brings the file as it is served, or fails', async (t) => {
+  const { port } = await serve(t, () => http.createServer((request, response) => {
+    const packed = zlib.gzipSync('content'), [, name] = request.url.split('/');
+    if (/^3/.test(name)) return response.writeHead(+name, { Location: `/${name}` }).end('elsewhere');
+    if (request.headers.range === 'bytes=2-3') return response.writeHead(206, { 'Content-Range': 'bytes 2-3/7' }).end('nt');
+    response.setHeader(...(name === 'packed' ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
+    response.end(packed);
+  }));
+  const url = `http://127.0.0.1:${port}`, file = path.join(folder(t), 'file'), http = new Http(), data = new BinData();
+  const sha = (bytes) => createHash('sha256').update(bytes).digest('hex').toUpperCase(), packed = gzipSync('content');
+  const bytes = () => data.GetBinary() ?? Buffer.alloc(0);
+  for (const [name, served] of [['packed', packed], ['coded', Buffer.from('content')], ['coded.gz', packed]]) {
+    assert.equal(http.DownloadHash(`${url}/${name}`, 'sha256', 'hex'), sha(served), name);
+    assert.ok(http.DownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
+    data.Clear();
+    assert.ok(http.ResumeDownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
+  }
+  assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
+
+  for (const [name, follows] of [[302, true], [300, true], [301, false]]) {  // the first one leads in a circle
+    http.FollowRedirects = follows;
+    const results = [http.Download(`${url}/${name}`, file), http.DownloadAppend(`${url}/${name}`, file),
+      http.DownloadHash(`${url}/${name}`, 'sha256', 'hex'), http.DownloadBd(`${url}/${name}`, data)];
+    assert.deepEqual([...results, data.NumBytes, fs.existsSync(file)], [false, false, null, false, 0, false], name);
+    assert.equal(http.LastStatus, name);
+  }
+  http.FollowRedirects = true;
+  assert.equal(http.QuickGetStr(`${url}/302`), null);
+
+  http.SetRequestHeader('Range', 'bytes=2-3');
+  assert.ok(http.Download(`${url}/part`, file), http.LastErrorText);
+  assert.equal(fs.readFileSync(file, 'latin1'), 'nt');
+  data.Clear();
+  assert.ok(http.ResumeDownloadBd(`${url}/part`, data) && bytes().equals(Buffer.from('nt')), http.LastErrorText);
 });
 
 test('header fields, cookies and logins are settings of the object', async (t) => {
@@ -381,6 +422,7 @@ test('small helpers for URLs and pages', () => {
   assert.equal(http.UrlDecode('a+b%2Fc'), 'a b/c');
   assert.deepEqual([http.GetDomain(' https://www.example.test:8/a/b?c '), http.GetUrlPath('https://www.example.test:8/a/b?c')], ['www.example.test', '/a/b']);
   const refresh = (content) => http.ExtractMetaRefreshUrl(`<META content="x"><meta http-equiv='Refresh' content='${content}'>`);
-  assert.deepEqual([refresh('5; URL=next.html'), refresh('5;url=a b'), refresh('5')], ['next.html', 'a', null]);
+  assert.deepEqual([refresh('5; URL=next.html'), refresh('5;url=a b'), refresh('5'), refresh('0; URL=/a?b=1&amp;c=2')],
+    ['next.html', 'a', null, '/a?b=1&c=2']);
   assert.ok(Math.abs(Date.parse(http.GenTimeStamp()) - Date.now()) < 5000);
 });

@@ -98,6 +98,7 @@ test('writes requests as they were prepared', () => {
   const cases = [
     [headers(['X-1', 'a'], ['Accept', 'b'], ['User-Agent', 'c'], ['Content-Disposition', ''], ['x-1', 'd']),
       ['FullRequestNoBody', 'GET', '/'], 'GET / HTTP/1.1|User-Agent: c|Accept: b|Host: debug.invalid|x-1: d||'],
+    [headers(['x-ms-date', 'NOW']), ['FullRequestNoBody', 'GET', '/'], /\|x-ms-date: \w{3}, [^|]* GMT\|/],
     [headers(['Host', 'own']), ['FullRequestNoBody', 'put', '/a b'], 'PUT /a b HTTP/1.1|Host: own|Content-Length: 0||'],
     [(rest) => rest.AddQueryParams('a=1&b=x%20y&a=2&c'), ['FullRequestNoBody', 'GET', '/p?q'],
       'GET /p?q&b=x%20y&a=2&c= HTTP/1.1|Host: debug.invalid||'],

@@ -1,6 +1,8 @@
 #include <thread>
 
 #include "HttpFixture.h"
+#include "compress/GzipStream.h"
+#include "core/Logger.h"
 
 using namespace quarvel;
 
@@ -58,6 +60,7 @@ TEST_F(HttpTest, ReadsWhatServersSend) {
         {'c', chunked + "5\r\nhelloworld\r\n0\r\n\r\n", "failed 200 hello"},
         {'c', chunked + "11111111111111111\r\nhello", "failed 200 "},
         {'c', ok + "Content-Length: 99999999999999999999\r\n\r\nhello", "failed 200 "},
+        {'c', ok + "Content-Length: -5\r\n\r\nhello", "failed 200 "},
         {'c', "HTTP/1.1 200", "failed 0 "},
         {'c', "hello\r\n\r\n", "failed 0 "},
         {'e', "HTTP/1.1 100 Continue\r\n\r\n", "failed 100 "},
@@ -79,6 +82,36 @@ TEST_F(HttpTest, KeepsItsMemory) {
     EXPECT_EQ(get(answering(server, 'e', ok + "\r\n")).substr(0, 11), "failed 200 ");
     EXPECT_LE(body.getSize(), 1000u);
     EXPECT_EQ(get(answering(server, 'c', ok + "\r\n" + std::string(1000, 'x'))).size(), 1004u);
+    EXPECT_EQ(get(answering(server, 'c', ok + "\r\n" + std::string(1001, 'x'))).substr(0, 11), "failed 200 ");
+
+    // Without a limit of the application's
+    options.maxResponseSize = 0;
+    options.mostInMemory = 1000;
+    options.maxUrlLen = 10000;
+    const std::string thousand = "3e8\r\n" + std::string(1000, 'x') + "\r\n",
+                      chunked = "Transfer-Encoding: chunked\r\n";
+    EXPECT_EQ(get(answering(server, 'a', ok + chunked + "\r\n" + thousand + "0\r\n\r\n")).size(), 1004u);
+    EXPECT_EQ(get(answering(server, 'a', ok + chunked + "\r\n" + thousand + thousand)).substr(0, 11), "failed 200 ");
+    EXPECT_LE(body.getSize(), 1000u);
+    EXPECT_EQ(get(answering(server, 'e', ok + "\r\n")).substr(0, 11), "failed 200 ");
+    DataBuffer zeros, packed;
+    zeros.appendCharN(0, 100'000);
+    ASSERT_TRUE(gzipDbToDb(zeros, packed, 9, nullptr, log));
+    const std::string bomb = ok + "Content-Encoding: gzip\r\nConnection: close\r\n\r\n" + std::string(packed.text());
+    EXPECT_EQ(get(answering(server, 'c', bomb)).substr(0, 11), "failed 200 ");
+    EXPECT_LE(body.getSize(), 1000u);
+}
+
+TEST_F(HttpTest, ShowsNoCookiesOfAnswersThatBreakOff) {
+    NodeServer server(echoAnswers);
+    StringBuffer text;
+    _qvLogger shown;
+    SocketParams io;
+    EXPECT_FALSE(client.quickRequest("GET", answering(server, 'c', "HTTP/1.1 200 OK\r\nSet-Cookie: id=s3cret\r\nX: y"),
+                                     body, result, options, settings, io, shown));
+    shown.LastErrorText(text);
+    EXPECT_TRUE(text.contains("X: y") && text.contains("Set-Cookie")) << text.view();
+    EXPECT_FALSE(text.contains("s3cret"));
 }
 
 TEST_F(HttpTest, KeepsConnectionsOpen) {

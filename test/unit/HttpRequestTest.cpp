@@ -44,6 +44,8 @@ TEST(HttpRequest, ParametersGoWhereTheyBelong) {
     };
     const std::string params = "ab=x%20y,~%2A&c%26%3D%2B%23%C3%BC=";
     EXPECT_EQ(written(with(request("GET", "/p"))), "GET /p?" + params + " HTTP/1.1\r\nHost: h.test\r\n\r\n");
+    EXPECT_EQ(written(with(request("GET", "/p"), "body")),
+              "GET /p?" + params + " HTTP/1.1\r\nHost: h.test\r\nContent-Length: 4\r\n\r\nbody");
     EXPECT_EQ(written(with(request("DELETE", "/p?q=1"))),
               "DELETE /p?q=1&" + params + " HTTP/1.1\r\nHost: h.test\r\nContent-Length: 0\r\n\r\n");
     EXPECT_EQ(written(with(request("POST"))), "POST / HTTP/1.1\r\nHost: h.test\r\nContent-Length: 34\r\n\r\n" + params);
@@ -203,13 +205,14 @@ TEST_F(HttpBodies, FilesAreSentAsAnnounced) {
     write("f", "0123456789");
     auto made = request("PUT");
     made.data.bodyFile.setFromUtf8(folder + "f");
-    for (auto [offset, count, sent] :
-         {std::tuple{0, 0, "0123456789"}, {4, 0, "456789"}, {4, 3, "456"}, {8, 9, "89"}, {20, 1, ""}}) {
+    for (auto [offset, count, sent] : {std::tuple{0, 0, "0123456789"}, {4, 0, "456789"}, {4, 3, "456"}, {8, 9, "89"}}) {
         made.data.fileOffset = uint64_t(offset);
         made.data.fileChunkSize = uint64_t(count);
         EXPECT_EQ(written(made), "PUT / HTTP/1.1\r\nHost: h.test\r\nContent-Length: " +
                                      std::to_string(std::string_view(sent).size()) + "\r\n\r\n" + sent);
     }
+    made.data.fileOffset = 10;
+    EXPECT_EQ(written(made), "");
     // An unreadable body is no empty one. What a file gains meanwhile is left out; one that shrinks fails.
     RenderedRequest out;
     made.data.fileOffset = made.data.fileChunkSize = 0;

@@ -35,8 +35,10 @@ TEST(HttpResult, ReadsStatusLines) {
 }
 
 TEST(HttpResult, ReadsLengthsAndLists) {
-    for (auto [text, length] :
-         {std::pair{"5000000000 ", 5000000000u}, {"12abc", 12u}, {"x", 0u}, {"99999999999999999999999", UINT64_MAX}}) {
+    for (auto [text, length] : {std::pair{"5000000000 ", 5000000000u},
+                                {"12abc", 12u},
+                                {"x", UINT64_MAX},
+                                {"99999999999999999999999", UINT64_MAX}}) {
         auto result = answered("HTTP/1.1 200 OK\r\ncontent-LENGTH: " + std::string(text) + "\r\n\r\n");
         EXPECT_TRUE(result.response.hasContentLength);
         EXPECT_EQ(result.response.contentLength, length) << text;

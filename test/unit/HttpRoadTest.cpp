@@ -99,6 +99,13 @@ TEST_F(HttpRoadTest, FollowsRedirectsAsTheirStatusSays) {
     // A circle ends with the redirect's own answer.
     EXPECT_EQ(get(server.url("/to/302/")), "failed 302 moved");
     EXPECT_EQ(get(server.url("/to/302/Lw")), "200 GET /");
+    StringBuffer here;
+    ContentCoding::encodeBase64Url("?", 1, here);
+    EXPECT_EQ(get(server.url("/to/302/" + std::string(here.view()))), "failed 302 moved");
+    // What a search sends with its question goes on with it.
+    _qvHttpRequest search;
+    search.setBodyBytes({reinterpret_cast<const uint8_t*>("body"), 4});
+    for (int status : {301, 302, 307}) EXPECT_EQ(post(to(status, "/next?a=b"), search), "200 GET /next?a=b body");
 }
 
 TEST_F(HttpRoadTest, CredentialsStayWithTheirHost) {
@@ -126,9 +133,9 @@ TEST_F(HttpRoadTest, CredentialsStayWithTheirHost) {
     options.authToken.clear();
     options.defaultHeaders.removeMimeField("Cookie", true);
     UrlObject url;
-    url.urlObject_loadUrl(server.url("/").insert(7, "ann:pw@"), log);
+    url.urlObject_loadUrl(server.url("/").insert(7, "ann:p%40+@"), log);
     options.takeCredentials(url, log);
-    EXPECT_EQ(get(server.url("/x")), "200 GET /x authorization=Basic YW5uOnB3");
+    EXPECT_EQ(get(server.url("/x")), "200 GET /x authorization=Basic YW5uOnBAKw==");
     EXPECT_EQ(get(elsewhere("/x")), "200 GET /x");
 }
 
@@ -146,6 +153,20 @@ TEST_F(HttpRoadTest, AsksBeforeItSendsABody) {
     request.setBodyBytes({reinterpret_cast<const uint8_t*>("body"), 4});
     EXPECT_EQ(post(server.url("/unwanted"), request), "417 keep it");
     EXPECT_EQ(post(server.url("/wanted"), request), "200 PUT /wanted body");
+}
+
+// One that refuses what it has just asked for may say both in one breath, and close.
+TEST_F(HttpFixture, HearsARefusalBehindTheQuestion) {
+    const NodeServer refusing(R"js(const server = http.createServer().on('checkContinue', (request, response) => {
+      response.writeContinue();
+      response.writeHead(413, { connection: 'close' }).end('no');
+    }))js");
+    _qvHttpRequest request;
+    request.setRequestVerb("PUT");
+    request.setHeaderField("Expect", "100-continue", false, log);
+    const std::string much(10 << 20, 'x');
+    request.setBodyBytes({reinterpret_cast<const uint8_t*>(much.data()), much.size()});
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(post(refusing.url(), request), "413 no");
 }
 
 // A server that refuses a long body says so before it has all, and closes.
@@ -226,6 +247,22 @@ TEST_F(HttpRoadTest, CachesPagesAndAsksWhetherTheyChanged) {
     options.cacheControl.fetchFromCache = false;
     EXPECT_EQ(get(server.url("/page/public")), "200 page 4");
     EXPECT_FALSE(result.fromCache);
+}
+
+TEST_F(HttpRoadTest, GivesNobodyThePagesOfOthers) {
+    options.cache->addRoot(folder);
+    const auto ask = [&](const std::string& page, const char* login = "", const char* token = "") {
+        options.login.setFromUtf8(login);
+        options.authToken.setFromUtf8(token);
+        return get(server.url("/page/" + page));
+    };
+    EXPECT_EQ(ask("a", "", "token"), "200 page 1");
+    EXPECT_EQ(ask("a", "joe"), "200 page 2");
+    EXPECT_EQ(ask("a"), "200 page 3");
+    EXPECT_EQ(ask("a"), "200 page 3");
+    EXPECT_EQ(ask("a", "", "token"), "200 page 4");
+    EXPECT_EQ(ask("private"), "200 page 5");
+    EXPECT_EQ(ask("private"), "200 page 6");
 }
 
 TEST_F(HttpRoadTest, TellsHowFarItIs) {

@@ -20,6 +20,11 @@ TEST(RestSigning, SignsForAwsAsOthersDo) {
         {"es", "eu-west-1", "search.eu-west-1.es.amazonaws.com", "POST", "/index/_doc/a%3Ab?size=2&q=x%20y",
          "application/json", "44136fa355b3678a1146ad16f7e8649e94fb4fc21fe77e8310c060f61caaff8a",
          "1768f12306ed956f73bac63dab7db1333e2996f7cda77204e5e80dd0ebe1601d"},
+        // A ":" that is sent as it is
+        {"es", "eu-west-1", "search.eu-west-1.es.amazonaws.com", "GET", "/index/_doc/12:30", "", empty,
+         "3dba3c5b190ecfa5274fe0943dfcc41a05f41e7c258cdaa34001a26c005e5521"},
+        {"s3", "us-east-1", "bucket.s3.amazonaws.com", "GET", "/12:30", "", empty,
+         "a5dc402474d2f4d603270e151b8406ef233740f374356e3a5ed8343492481c75"},
         {"s3", "us-east-1", "bucket.s3.amazonaws.com", "PUT", "/a%20b", "text/plain",
          "3a6eb0790f39ac87c94f3856b2dd2c5d110e6811602261a9a923d3bb23adc8b7",
          "2a2121fd3d9e7f0208afd13972a767004080ad1cb085b2212106cd88959fec06"},

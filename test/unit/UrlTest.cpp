@@ -66,6 +66,7 @@ TEST(Url, TextKeepsNoCredentials) {
 TEST(Url, LogsShowNoSecrets) {
     EXPECT_EQ(QuarvelUrl::forLog("https://joe:pw@h/p?a=1&X-Amz-Signature=abc&b=2&sig=x%3D"),
               "https://h/p?a=1&X-Amz-Signature=***&b=2&sig=***");
+    EXPECT_EQ(QuarvelUrl::forLog("h/p?key=1&Token=2&code=3&keys=4"), "h/p?key=***&Token=***&code=***&keys=4");
     EXPECT_EQ(QuarvelUrl::forLog("h/sig=1?sigma=2"), "h/sig=1?sigma=2");
 }
 
@@ -112,6 +113,10 @@ TEST(Url, SpellingsOfAPageBecomeOne) {
     StringBuffer out;
     ASSERT_TRUE(QuarvelUrl::normalizeUrl("HTTPS://joe:pw@Example.com:443/a/../b/./c?x=/../y#z", out));
     EXPECT_EQ(out.view(), "https://example.com/b/c?x=/../y");
+    for (auto text : {"http://h/p#a#b", "http://h/p#a"}) {
+        ASSERT_TRUE(QuarvelUrl::normalizeUrl(text, out));
+        EXPECT_EQ(out.view(), "http://h/p");
+    }
     ASSERT_TRUE(QuarvelUrl::oauthBaseUrl("HTTP://Example.com:8080/r?q=1#f", out));
     EXPECT_EQ(out.view(), "http://example.com:8080/r");
     EXPECT_FALSE(QuarvelUrl::oauthBaseUrl("ftp://example.com/", out));

@@ -59,6 +59,8 @@ public:
     Ref<Certificate> serverCertificate(TextView host, int port, SystemCerts& store);
 
     bool judge(const HttpResult& result);
+    // Of a download: an answer that only points elsewhere is no file.
+    bool judgeFile(const HttpResult& result);
     // Percentages follow the upload, if there is much to send.
     void measure(TextView verb, uint64_t bodySize);
     void keepLastBody(const XString& text) { m_http.m_client.setLastResponseBody(text, options); }

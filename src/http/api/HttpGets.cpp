@@ -7,8 +7,6 @@
 #include "io/FileSys.h"
 
 namespace quarvel {
-namespace {}  // namespace
-
 // Texts
 
 bool ClsHttp::QuickGetStr(const XString& url, XString& out, ProgressEvent* progress) {
@@ -56,9 +54,10 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
     Call call(*this, "DownloadBd", progress);
     DataBuffer answer;
     HttpResult result;
-    const bool success = call.get(url, answer, result);
+    call.options.opensPackedFiles = false;
+    const bool success = call.get(url, answer, result) && call.judgeFile(result);
     // What ResumeDownloadBd may go on with is the beginning of the resource, never an error's text.
-    if (result.status() >= 400) answer.clear();
+    if (result.status() >= 300) answer.clear();
     out.replace(answer);
     return call.finish(success);
 }
@@ -66,7 +65,8 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
 bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBuilder& out, ProgressEvent* progress) {
     Call call(*this, "DownloadSb", progress);
     DataBuffer answer;
-    if (!call.get(url, answer)) return call.finish(false);
+    HttpResult result;
+    if (!call.get(url, answer, result) || !call.judgeFile(result)) return call.finish(false);
     XString text;
     if (!bytesToTextByCharsetName(charset, answer, text, call.log())) {
         call.log().LogError("The file downloaded successfully, but..");
@@ -83,7 +83,9 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hash, const XStrin
     call.log().LogDataX("hashAlg", hash);
     call.log().LogDataX("encoding", encoding);
     DataBuffer answer, digest;
-    if (!call.get(url, answer)) return call.finish(false);
+    HttpResult result;
+    call.options.opensPackedFiles = false;
+    if (!call.get(url, answer, result) || !call.judgeFile(result)) return call.finish(false);
     doHashToDb(answer.getData(), answer.getSize(), digest, hashNameToIdLenient(hash));
     return call.finish(digest.encodeDB(encoding, out.getUtf8SbRw()));
 }
@@ -94,6 +96,9 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
     HttpResult result;
     const uint64_t start = inOut.read([](const DataBuffer& bytes) { return bytes.getSize(); });
     call.options.resumePoint = start;
+    // The next call may have to go on where this one breaks off.
+    call.options.opensPackedFiles = call.options.allowGzip = false;
+    call.options.defaultHeaders.removeMimeField("Accept-Encoding", true);
     if (start) call.log().LogDataInt64("resumePoint", int64_t(start));
     const bool success = call.setUrl(url) && call.quickRequestDb("GET", answer, result);
     if (start && result.response.saysNothingFollows(start)) {
@@ -105,7 +110,7 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
         return call.finish(false);
     }
     const bool isPart = result.status() == 206;
-    if (isPart && !result.response.isPartFrom(start))
+    if (isPart && start && !result.response.isPartFrom(start))
         return call.finish(fail(call.log(), "The server sent another part of the resource than it was asked for."));
     // What a broken transfer brought stays, too: the next call goes on from there.
     const bool isUnchanged = inOut.change([&](DataBuffer& bytes) {

@@ -71,6 +71,12 @@ bool ClsHttp::Sending::judge(const HttpResult& result) {
     return false;
 }
 
+bool ClsHttp::Sending::judgeFile(const HttpResult& result) {
+    if (result.status() < 300) return true;
+    m_log.LogDataLong("responseStatus", result.status());
+    return false;
+}
+
 bool ClsHttp::Sending::quickRequestDb(TextView verb, DataBuffer& answer, HttpResult& result) {
     const bool success = m_http.m_client.quickRequest(verb, m_url, answer, result, options, settings, io, m_log);
     const bool isGood = result.status() >= 200 && result.status() <= 299;
@@ -107,7 +113,9 @@ bool ClsHttp::Sending::download(const XString& path, HttpClient::FileMode mode, 
     const bool success = m_http.m_client.download(m_url, path, mode, out, result, options, settings, io, m_log);
     m_log.LogElapsedMs("totalElapsedMs", start);
     m_log.LogDataInt64("ContentLength", int64_t(result.response.contentLength));
-    return ended(success && (result.status() < 400 || out.wasWhole));
+    // A program that asks for what has changed has the file already.
+    const bool isUnchanged = result.status() == 304;
+    return ended(success && (isUnchanged || out.wasWhole || judgeFile(result)));
 }
 
 void ClsHttp::Sending::setTarget(TextView verb, _qvHttpRequest& request) const {

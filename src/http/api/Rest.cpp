@@ -59,6 +59,7 @@ bool ClsRest::AddHeader(const XString& name, const XString& value) {
     MethodFrame frame(*this, "AddHeader");
     StringBuffer text(value);
     if (name.view() == "x-ms-date" && value.view() == "NOW") {
+        text.clear();
         _qvDateParser::generateCurrentGmtDateRFC822(text);
         text.replaceAllOccurrences("+0000", "GMT");
     }

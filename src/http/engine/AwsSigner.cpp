@@ -191,6 +191,7 @@ bool _qvAwsS3::awsAuthHeaderV4(TextView verb, TextView uri, TextView query, Mime
                     "The AWS Signature Version 4 algorithm requires the x-amz-content-sha256 header to be present.");
     StringBuffer canonicalUri(uri), canonicalQuery, signedHeaders, request(verb);
     canonicalUri.percentEncodeUrl();
+    canonicalUri.replaceAllOccurrences(":", "%3A");  // as the service does before it compares
     canonicalQueryString(query, canonicalQuery);
     request.trim();
     request.toUpperCase();

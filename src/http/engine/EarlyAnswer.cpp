@@ -21,18 +21,26 @@ int statusIn(std::string_view arrived) {
 
 }  // namespace
 
+EarlyAnswer::EarlyAnswer(Socket2& connection, const SocketParams& io) : m_connection(connection), m_io(io) {
+    io.receiver = this;
+    connection.takeReceiveBuffer(m_arrived);
+    look();
+}
+
+void EarlyAnswer::look() { m_refused = statusIn(m_arrived.text().substr(0, 65536)) >= 300; }
+
 bool EarlyAnswer::socketDataReceived(std::span<const uint8_t> bytes, const SocketParams&, LogBase& log) {
     if (m_arrived.getSize() + bytes.size() > mostArrivingEarly)
         return fail(log, "The server answers more than can be kept while the request is being sent.");
     m_arrived.append(bytes);
-    m_refused = statusIn(m_arrived.text().substr(0, 65536)) >= 300;
+    look();
     return !m_refused;
 }
 
-bool EarlyAnswer::handOver(Socket2& connection) {
+bool EarlyAnswer::handOver() {
     m_io.receiver = nullptr;
     if (m_arrived.isEmpty()) return false;
-    connection.addToReceiveBuffer(std::as_const(m_arrived).bytes());
+    m_connection.addToReceiveBuffer(std::as_const(m_arrived).bytes());
     return (m_refused || m_io.found.closed || m_io.found.fatal) && !m_io.found.aborted;
 }
 

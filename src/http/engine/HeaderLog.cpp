@@ -5,7 +5,7 @@
 
 namespace quarvel {
 
-void logHttpHeader(TextView tag, TextView header, LogBase& log) {
+std::string httpHeaderForLog(TextView header) {
     std::string shown;
     bool hidden = false;
     std::string_view rest = header;
@@ -26,7 +26,9 @@ void logHttpHeader(TextView tag, TextView header, LogBase& log) {
             shown += line;
         }
     }
-    log.LogData(tag, shown);
+    return shown;
 }
+
+void logHttpHeader(TextView tag, TextView header, LogBase& log) { log.LogData(tag, httpHeaderForLog(header)); }
 
 }  // namespace quarvel

@@ -4,7 +4,8 @@
 
 namespace quarvel {
 
-// Logs the header of a request or an answer without the credentials, cookies and signatures that stand in it.
+// The header of a request or an answer without the credentials, cookies and signatures that stand in it.
+std::string httpHeaderForLog(TextView header);
 void logHttpHeader(TextView tag, TextView header, LogBase& log);
 
 }  // namespace quarvel

@@ -6,8 +6,9 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "header/FileTypes.h"
+#include "http/engine/HttpControl.h"
+#include "http/engine/HttpDownload.h"
 #include "http/engine/HttpResult.h"
-#include "io/Output.h"
 #include "text/CharsetChoice.h"
 #include "text/EncodingConvert.h"
 #include "text/HtmlHelp.h"
@@ -40,32 +41,21 @@ void charsetInside(Kind kind, const DataBuffer& body, StringBuffer& out, LogBase
     if (!out.isEmpty()) log.LogDataSb(kind == Kind::html ? "htmlCharset" : "xmlCharset", out);
 }
 
-class LimitedOutput final : public _qvOutput {
-public:
-    LimitedOutput(DataBuffer& target, uint64_t most) : m_target(target), m_most(most) {}
-    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override {
-        if (m_most && m_target.getSize() + count > m_most)
-            return fail(log, "Response body larger than MaxResponseSize property set by application.");
-        return m_target.append(bytes, count);
-    }
-
-private:
-    DataBuffer& m_target;
-    const uint64_t m_most;
-};
-
 }  // namespace
 
-bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, uint64_t most, ProgressMonitor* monitor,
-                         LogBase& log) {
+bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, const HttpControl& options,
+                         ProgressMonitor* monitor, LogBase& log) {
     if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2)) return true;
-    if (!header.fieldMatches("content-encoding", "*gzip*") && !header.fieldMatches("content-type", "*gzip*"))
-        return true;
+    const bool isPacked = header.fieldMatches("content-encoding", "*gzip*") ||
+                          (options.opensPackedFiles && header.fieldMatches("content-type", "*gzip*"));
+    if (!isPacked) return true;
     LogContextExitor context(log, "checkUngzipResponse");
     log.LogInfo("decompressing GZIP response...");
     if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
     DataBuffer inflated;
-    LimitedOutput output(inflated, most);
+    const uint64_t most = options.maxResponseSize ? options.maxResponseSize : options.mostInMemory;
+    HttpMemoryTarget target(inflated, std::min(most, options.mostInMemory));
+    _qvOutput& output = *target.begin(header, log);
     GzipDecoder decoder;
     auto rest = std::as_const(body).bytes();
     if (!decoder.decode(rest, output, monitor, log) || !decoder.isWhole())

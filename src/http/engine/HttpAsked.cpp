@@ -36,12 +36,13 @@ void FullAsked::follow(const UrlObject& url, int status, bool leavesHost, const 
         m_changed->host.clear();
         for (auto name : {"Authorization", "Cookie"}) m_changed->header.removeMimeField(name, true);
     }
-    // The new URL has its own parameters.
-    const bool sentParams = m_changed->getRequestVerb().equalsNoCase("GET");
-    const bool asksOnly = status == 303 || (status == 302 && options.redirectVerb.equals("GET"));
+    const bool asked = m_changed->getRequestVerb().equalsNoCase("GET");
+    const bool asksOnly = status == 303 || (status == 302 && options.redirectVerb.equals("GET") && !asked);
     if (asksOnly) m_changed->setRequestVerb("GET");
     if (status == 302 && !options.redirectVerb.isEmpty()) m_changed->setRequestVerb(options.redirectVerb);
-    if (!asksOnly && !sentParams) return;
+    if (asked) m_changed->data.items.clear();  // the new URL has its own parameters
+    const bool hasBody = !m_changed->data.body.isEmpty() || !m_changed->data.bodyFile.isEmpty();
+    if (!asksOnly && (!asked || hasBody)) return;
     m_changed->data = HttpRequestData();
     m_changed->contentType.clear();
     m_changed->contentTypeForced = false;

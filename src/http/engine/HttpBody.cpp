@@ -118,6 +118,12 @@ bool HttpBody::setFile(const HttpRequestData& data, LogBase& log) {
     bool ok = false;
     const uint64_t whole = FileSys::fileSize64(data.bodyFile, ok, log);
     if (!ok) return false;
+    // An empty body would empty the resource.
+    if (data.fileOffset && data.fileOffset >= whole) {
+        log.LogDataInt64("fileOffset", int64_t(data.fileOffset));
+        log.LogDataInt64("fileSize", int64_t(whole));
+        return fail(log, "The file has nothing from there on.");
+    }
     type = file;
     m_data = &data;
     size = whole - std::min(whole, data.fileOffset);

@@ -55,7 +55,9 @@ bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, Htt
     body.clear();
     const Remember remember(*this, result, !options.renderOnly);
     hintAtLoginDomain(options, log);
-    if (StringBuffer(url).containsNoCase("about:blank")) {
+    StringBuffer bare(url);
+    bare.trim();
+    if (bare.beginsWithNoCase("about:blank")) {
         log.LogInfo("Skipping about:blank");
         return true;
     }
@@ -73,10 +75,11 @@ bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, Htt
         result.requestHeader.takeSb(request.startLine);
         return true;
     }
-    HttpMemoryTarget target(body);
+    HttpMemoryTarget target(body, options.mostInMemory);
     HttpRoad road(HttpRoad::Kind::quick, *m_pool, own, settings, io, log);
     return road.run(HttpRoute(parts), asked, target, &body, result) &&
-           checkUngzipResponse(result.response, body, options.maxResponseSize, io.monitor(), log);
+           ((!options.opensPackedFiles && namesPackedFile(parts.path)) ||
+            checkUngzipResponse(result.response, body, options, io.monitor(), log));
 }
 
 bool HttpClient::httpRequestStr(TextView verb, TextView url, XString& body, HttpResult& result,
@@ -118,7 +121,7 @@ bool HttpClient::download(TextView url, TextView path, FileMode mode, Downloaded
     log.LogData("localFilePath", path);
     UrlObject parts;
     if (!parts.urlObject_loadUrl(url, log)) return false;
-    HttpFileTarget target(path, mode, out.errorBody, 8192);
+    HttpFileTarget target(path, mode, out.errorBody, 8192, HttpMemoryTarget::Longer::isCut);
     HttpControl own(options);
     own.takeCredentials(parts, log);
     own.resumePoint = target.resumePoint();
@@ -158,14 +161,14 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
     HttpRoad road(HttpRoad::Kind::full, *m_pool, options, settings, io, log);
     if (!options.streamPath.isEmpty()) {
         log.LogDataSb("streamResponseBodyPath", options.streamPath);
-        HttpFileTarget file(options.streamPath, FileMode::create, body);
+        HttpFileTarget file(options.streamPath, FileMode::create, body, options.mostInMemory);
         const bool success = road.run(route, asked, file, nullptr, result);
         if (!file.finish(log)) return result.isWhole = false;
         return success;
     }
-    HttpMemoryTarget memory(body);
+    HttpMemoryTarget memory(body, options.mostInMemory);
     if (!road.run(route, asked, memory, nullptr, result)) return false;
-    if (!checkUngzipResponse(result.response, body, options.maxResponseSize, io.monitor(), log))
+    if (!checkUngzipResponse(result.response, body, options, io.monitor(), log))
         return fail(log, "Failed to ungzip response body.");
     if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= 8192)) {
         StringBuffer text;

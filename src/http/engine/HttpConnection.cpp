@@ -126,11 +126,11 @@ bool HttpConnectionRc::sendRequestBody(const HttpBody& body, const SocketParams&
     LogContextExitor context(log, "sendRequestBody");
     const Ref<Socket2> connection = m_socket.getSocket2();
     if (!connection) return false;
-    EarlyAnswer early(io);
+    EarlyAnswer early(*connection, io);
     // The bytes of a file don't go into the session log.
     _qvOutput& output = body.type == HttpBody::file ? connection->output() : m_socket;
-    const bool sent = body.genRequestBodygenRequestBodyOut(output, io, log);
-    const bool hasAnswer = early.handOver(*connection);
+    const bool sent = !early.hasRefused() && body.genRequestBodygenRequestBodyOut(output, io, log);
+    const bool hasAnswer = early.handOver();
     if (sent) return true;
     m_cutShort = true;
     if (hasAnswer) {

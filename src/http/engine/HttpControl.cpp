@@ -1,6 +1,7 @@
 #include "http/engine/HttpControl.h"
 
 #include "core/LogBase.h"
+#include "text/ContentCoding.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -26,9 +27,20 @@ void HttpControl::setPassword(TextView password, LogBase& log) {
 
 void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
     if (url.login.isEmpty() && url.password.isEmpty()) return;
-    if (!url.login.isEmpty()) login.setFromUtf8(url.login);
-    if (!url.password.isEmpty()) setPassword(url.password, log);
+    StringBuffer name(url.login), password(url.password);
+    password.setSecure(true);
+    for (StringBuffer* part : {&name, &password}) {
+        part->replaceAllOccurrences("+", "%2B");  // it stands for a blank in queries alone
+        ContentCoding::urlDecodeSb(*part);
+    }
+    if (!name.isEmpty()) login.setFromUtf8(name);
+    if (!password.isEmpty()) setPassword(password, log);
     loginHost = url.host;
+}
+
+bool HttpControl::isPersonalFor(TextView host) const {
+    return defaultHeaders.hasField("Authorization") || !authToken.isEmpty() || authMethod.equals("oauth1") ||
+           (!login.isEmpty() && loginIsFor(host));
 }
 
 // False when the browser is not to be played any more.

@@ -33,6 +33,8 @@ public:
     void takeCredentials(const UrlObject& url, LogBase& log);
     // Whether login and password may go to a host.
     bool loginIsFor(TextView host) const { return loginHost.isEmpty() || loginHost.equalsNoCase(host); }
+    // Whether a request to a host says who asks. What comes back is for nobody else.
+    bool isPersonalFor(TextView host) const;
     // A browser's header fields. Switched off, they stay, save for the User-Agent.
     void setMimicFireFox(bool mimic);
     void setMimicIE(bool mimic);
@@ -57,12 +59,14 @@ public:
     OAuth1Params oauth1;
 
     // Answers
-    uint64_t maxResponseSize = 0;      // 0: no limit
-    StringBuffer requiredContentType;  // another one fails the request
-    StringBuffer streamPath;           // a file that bodies of the full road go into
-    bool progressOnResponse = true;    // percentages follow the download, not the upload
-    uint64_t resumePoint = 0;          // the first byte that is asked for
-    bool keepResponseBody = false;     // as LastResponseBody, however long
+    uint64_t maxResponseSize = 0;        // 0: no limit
+    uint64_t mostInMemory = 0xFFFFFFFF;  // of a body, also of what a compressed one holds
+    bool opensPackedFiles = true;        // a .gz file comes into memory as what it holds
+    StringBuffer requiredContentType;    // another one fails the request
+    StringBuffer streamPath;             // a file that bodies of the full road go into
+    bool progressOnResponse = true;      // percentages follow the download, not the upload
+    uint64_t resumePoint = 0;            // the first byte that is asked for
+    bool keepResponseBody = false;       // as LastResponseBody, however long
 
     // Redirects
     bool followRedirects = true;

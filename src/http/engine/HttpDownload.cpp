@@ -39,14 +39,26 @@ private:
     GzipDecoder m_decoder;
 };
 
+bool namesPackedFile(TextView path) {
+    const StringBuffer name(path);
+    return name.endsWithNoCase(".gz") || name.endsWithNoCase(".tgz");
+}
+
+bool HttpMemoryTarget::Output::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) {
+    const uint64_t room = most - std::min<uint64_t>(most, body.getSize());
+    if (count > room && longer == Longer::fails) return fail(log, "Response is too large for memory.");
+    return body.append(bytes, size_t(std::min<uint64_t>(count, room)));
+}
+
 _qvOutput* HttpMemoryTarget::begin(const HttpResponseHeader&, LogBase&) {
     m_output.body.clear();
     m_output.body.ensureBuffer(std::exchange(m_expected, 0));
     return &m_output;
 }
 
-HttpFileTarget::HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuffer& errorBody, size_t mostOfError)
-    : m_path(path), m_mode(mode), m_errors(errorBody, mostOfError) {
+HttpFileTarget::HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuffer& errorBody, uint64_t mostOfError,
+                               HttpMemoryTarget::Longer longer)
+    : m_path(path), m_mode(mode), m_errors(errorBody, mostOfError, longer) {
     if (mode != HttpClient::FileMode::resume) return;
     LogNull log;
     bool exists = false;
@@ -63,7 +75,8 @@ _qvOutput* HttpFileTarget::begin(const HttpResponseHeader& header, LogBase& log)
 
     using Mode = HttpClient::FileMode;
     const bool isPart = header.statusCode == 206;
-    if (isPart && !header.isPartFrom(m_resumePoint)) {
+    // Who asks for a part with a Range field of its own gets that part.
+    if (isPart && m_resumePoint && !header.isPartFrom(m_resumePoint)) {
         log.LogError("The server sent another part of the file than it was asked for.");
         return nullptr;
     }
@@ -74,8 +87,7 @@ _qvOutput* HttpFileTarget::begin(const HttpResponseHeader& header, LogBase& log)
     m_before = appends ? m_file->getFileSize64(log) : 0;
     if (!header.hasFieldWithValue("content-encoding", "gzip")) return m_file.get();
 
-    const StringBuffer path(m_path);
-    if (path.endsWithNoCase(".gz") || path.endsWithNoCase(".tgz")) {
+    if (namesPackedFile(m_path)) {
         log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
         return m_file.get();
     }

@@ -8,21 +8,24 @@ namespace quarvel {
 
 class GunzipOutput;
 
-// The body of an answer in memory, in place of what was there. What is beyond the most, if there is one, is dropped.
+// Whether a path or URL names a file that is compressed itself, and is wanted so.
+bool namesPackedFile(TextView path);
+
+// The body of an answer in memory, in place of what was there. One that is longer fails, or loses what is beyond.
 class HttpMemoryTarget final : public HttpBodyTarget {
 public:
-    explicit HttpMemoryTarget(DataBuffer& body, size_t most = SIZE_MAX) : m_output(body, most) {}
+    enum class Longer { fails, isCut };
+    HttpMemoryTarget(DataBuffer& body, uint64_t most, Longer longer = Longer::fails) : m_output(body, most, longer) {}
     _qvOutput* begin(const HttpResponseHeader& header, LogBase& log) override;
     void expect(uint64_t size) override { m_expected = size_t(size); }
 
 private:
     struct Output final : public _qvOutput {
-        Output(DataBuffer& target, size_t atMost) : body(target), most(atMost) {}
-        bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase&) override {
-            return body.append(bytes, std::min(count, most - std::min(most, body.getSize())));
-        }
+        Output(DataBuffer& target, uint64_t atMost, Longer then) : body(target), most(atMost), longer(then) {}
+        bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) override;
         DataBuffer& body;
-        const size_t most;
+        const uint64_t most;
+        const Longer longer;
     } m_output;
     size_t m_expected = 0;
 };
@@ -31,7 +34,8 @@ private:
 // written under its own name, so that a broken transfer can go on later. What comes compressed is inflated on the way.
 class HttpFileTarget final : public HttpBodyTarget {
 public:
-    HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuffer& errorBody, size_t mostOfError = SIZE_MAX);
+    HttpFileTarget(TextView path, HttpClient::FileMode mode, DataBuffer& errorBody, uint64_t mostOfError,
+                   HttpMemoryTarget::Longer longer = HttpMemoryTarget::Longer::fails);
     ~HttpFileTarget() override;
 
     _qvOutput* begin(const HttpResponseHeader& header, LogBase& log) override;

@@ -8,7 +8,8 @@ namespace quarvel {
 class HttpResponseHeader;
 class HttpResult;
 
-// What the disk cache holds of one URL, for one request: an answer as it was received, behind its header.
+// What the disk cache holds of one URL, for one request: an answer as it was received, behind its header. It is there
+// for everybody: who asks with a login gets nothing from it, and leaves nothing.
 class HttpPageCache {
 public:
     enum class Hit { none, fresh, expired };

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
+#include "core/AccountingPause.h"
 #include "core/Ascii.h"
 #include "core/LogBase.h"
-#include "core/AccountingPause.h"
 #include "http/engine/HeaderLog.h"
 #include "http/engine/HttpConnection.h"
 #include "http/engine/HttpControl.h"
@@ -61,7 +61,8 @@ bool HttpConnectionRc::readResponseHeader(DataBuffer& out, const SocketParams& i
         if (m_socket.receiveBytes(receiveSize, out, m_timeoutMs, io, log)) continue;
 
         m_lost = !m_isFresh && out.isEmpty() && (io.found.closed || io.found.fatal) && !io.found.aborted;
-        log.LogDataQP("receivedBytesQP", out.getData(), std::min<size_t>(out.getSize(), 2000));
+        const std::string shown = httpHeaderForLog(out.text());
+        log.LogDataQP("receivedBytesQP", shown.data(), std::min<size_t>(shown.size(), 2000));
         if (out.containsSubstring("Unexpected HTTP/1.x request", 2000))
             log.LogInfo("This server or URL expects an HTTP/2 request.  Quarvel does not yet support HTTP/2.");
         return failRead("Failed to read response header.", io, log);
@@ -131,7 +132,8 @@ bool HttpConnectionRc::readUntilClosed(uint64_t most, _qvOutput& out, const Sock
     if (out.getBytesWritten() - before < limit || !m_socket.getSocket2()) return true;
     // As much as there may be has come. Is that all?
     DataBuffer beyond;
-    if (!m_socket.receiveBytes(1, beyond, m_timeoutMs, io, log)) return io.found.closed && !io.found.fatal;
+    if (!m_socket.rumGetBuffer()->getViewSize() && !m_socket.receiveBytes(1, beyond, m_timeoutMs, io, log))
+        return io.found.closed && !io.found.fatal;
     log.LogDataInt64("MaxResponseSize", int64_t(most));
     return fail(log, "Response body larger than MaxResponseSize property set by application.");
 }
@@ -154,12 +156,13 @@ bool HttpConnectionRc::readResponseBody(const HttpResponseHeader& header, bool i
     }
     ProgressMonitor* const monitor = io.monitor();
     if (hasLength) {
+        if (length == UINT64_MAX) return failRead("The Content-Length of the response is impossible.", io, log);
         if (monitor) monitor->progressInfoInt("ResponseContentLength", int64_t(length));
         if (most && length > most) {
             log.LogDataInt64("MaxResponseSize", int64_t(most));
             return failRead("Response body larger than MaxResponseSize property set by application.", io, log);
         }
-        if (target.isMemory() && length > UINT32_MAX) {
+        if (target.isMemory() && length > options.mostInMemory) {
             log.LogDataInt64("responseSize", int64_t(length));
             return failRead("Response is too large for memory.", io, log);
         }

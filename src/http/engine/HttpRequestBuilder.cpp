@@ -30,9 +30,19 @@ void encodeBlanksAndControls(StringBuffer& text) {
 
 void encodePath(TextView path, bool strict, StringBuffer& out) {
     const size_t question = path.view().find('?');
-    StringBuffer before(path.view().substr(0, question));
-    strict || question != std::string_view::npos ? before.percentEncodeUrl() : before.percentEncodeUrlPath();
-    out.append(before);
+    const std::string_view before = path.view().substr(0, question);
+    // What stands behind a ";" are parameters of the path, as a session's: they keep their "=".
+    const size_t parameters = strict ? before.size() : std::min(before.find(';'), before.size());
+    StringBuffer start(before.substr(0, parameters));
+    strict || question != std::string_view::npos ? start.percentEncodeUrl() : start.percentEncodeUrlPath();
+    out.append(start);
+    for (size_t at = parameters; at < before.size();) {
+        const size_t end = std::min(before.find(';', at + 1), before.size());
+        StringBuffer parameter(before.substr(at + 1, end - at - 1));
+        parameter.percentEncodeUrlPath();
+        out.append2(";", parameter);
+        at = end;
+    }
     if (question == std::string_view::npos) return;
     StringBuffer query(path.view().substr(question + 1));
     query.replaceAllOccurrences(" ", "%20");
@@ -243,7 +253,8 @@ bool HttpRequestBuilder::buildQuickRequest(const HttpRoute& route, TextView verb
     MimeHeader fields(options.defaultHeaders);
     fields.m_allowHeaderFolding = options.allowHeaderFolding;
     // What is sent compressed can't be joined to what is there.
-    if (options.resumePoint) fields.removeMimeField("Accept-Encoding", true);
+    if (options.resumePoint)
+        for (auto name : {"Accept-Encoding", "Range"}) fields.removeMimeField(name, true);
     fields.getMimeHeaderHttp1(verb, cookies, out, codepage::utf8, {.gzip = options.allowGzip && !options.resumePoint},
                               log);
 

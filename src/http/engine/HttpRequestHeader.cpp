@@ -84,9 +84,11 @@ void appendLength(uint64_t length, StringBuffer& out) {
 }  // namespace
 
 bool _qvHttpRequest::hasMimeBody(LogBase& log) const {
+    bool hasItems = !data.items.empty();
+    // Their parameters go into the target.
     for (auto verb : {"GET", "HEAD", "DELETE"})
-        if (m_verb.equalsNoCase(verb)) return !data.body.isEmpty() && data.items.empty();
-    if (!data.body.isEmpty() || !data.items.empty()) return true;
+        if (m_verb.equalsNoCase(verb)) hasItems = false;
+    if (!data.body.isEmpty() || hasItems) return true;
     if (data.bodyFile.isEmpty()) return false;
     LogContextExitor context(log, "hasMimeBody_fsize");
     bool ok = false;
@@ -121,13 +123,15 @@ bool _qvHttpRequest::generateRequestHeader(const HttpRoute& route, bool authOnly
 
     StringBuffer cookies, type, length;
     HttpRequestBuilder::addCookies(route, m_path, cookies, options, monitor, log);
-    const bool neverHasBody = m_verb.equals("GET") || m_verb.equals("HEAD");
+    const bool isHead = m_verb.equals("HEAD");
     if (!authOnly && (hasBody || contentTypeForced)) {
         const StringBuffer partBoundary = boundaryFor(contentType, boundary);
         if (!genContentTypeHdrLine(*this, partBoundary, type, log)) return false;
-        if (hasBody && !neverHasBody && !prepareBody(*this, partBoundary, out.body, log)) return false;
+        if (hasBody && !isHead && !prepareBody(*this, partBoundary, out.body, log)) return false;
     }
-    if (authOnly ? m_verb.equals("POST") || m_verb.equals("PUT") : !neverHasBody) appendLength(out.body.size, length);
+    // Without a body these two say nothing of one.
+    const bool tellsLength = !isHead && (!m_verb.equals("GET") || out.body.size);
+    if (authOnly ? m_verb.equals("POST") || m_verb.equals("PUT") : tellsLength) appendLength(out.body.size, length);
 
     MimeHeader fields(header);
     fields.m_allowHeaderFolding = options.allowHeaderFolding;

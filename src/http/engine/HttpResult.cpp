@@ -18,19 +18,21 @@ std::string_view trimmed(std::string_view text) {
     return text;
 }
 
-// Reading stops at the first character that is no digit; what is beyond 64 bits is as much as there can be.
+// Reading stops at the first character that is no digit. What is beyond 64 bits, or no number at all, is as much as
+// there can be: no such answer is ever whole.
 uint64_t lengthOf(std::string_view text) {
     uint64_t length = 0;
-    text = trimmed(text);
-    auto result = std::from_chars(text.data(), text.data() + text.size(), length);
-    return result.ec == std::errc::result_out_of_range ? std::numeric_limits<uint64_t>::max() : length;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), length);
+    return result.ec == std::errc() ? length : std::numeric_limits<uint64_t>::max();
 }
 
 void readFields(TextView text, HttpResponseHeader& header, LogBase& log) {
     header.fields.loadMimeHeaderText(text, nullptr, 0, "", log);
     StringBuffer length;
-    header.hasContentLength = header.getField("Content-Length", length);
-    header.contentLength = lengthOf(length.view());
+    header.getField("Content-Length", length);
+    length.trim();
+    header.hasContentLength = !length.isEmpty();
+    header.contentLength = header.hasContentLength ? lengthOf(length.view()) : 0;
 }
 
 }  // namespace

@@ -29,7 +29,8 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
             m_log.LogDataUint32("maxUrlLen", m_options.maxUrlLen);
             return fail(m_log, "URL is longer than the maximum allowed length.");
         }
-        m_hit = readsCache ? m_cache.checkHttpCache(url, m_options, m_log) : HttpPageCache::Hit::none;
+        const bool isPersonal = m_options.isPersonalFor(m_route.host) || (m_route.tls && m_settings.tls.clientChain);
+        m_hit = readsCache && !isPersonal ? m_cache.checkHttpCache(url, m_options, m_log) : HttpPageCache::Hit::none;
         if (m_hit == HttpPageCache::Hit::fresh) {
             if (m_io.monitor()) m_io.monitor()->progressInfo("HttpCacheHit", "Returning page from cache.");
             m_cache.useStored(result, *page, m_log);
@@ -56,14 +57,15 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
         else if (isRedirect(status))
             next = followRedirect(asked, result);
         else if (page && m_options.cacheControl.updateCache && asked.verb().equals("GET") && !m_options.resumePoint &&
-                 (!result.response.hasField("Set-Cookie") || m_options.allowCookieResponseCaching))
+                 !isPersonal && (!result.response.hasField("Set-Cookie") || m_options.allowCookieResponseCaching))
             HttpPageCache::updateCache(url, result, *page, m_options, m_log);
 
         if (next == Next::failed) {
             if (m_redirects) result.redirectFailed = true;
             return false;
         }
-        if (next == Next::done || pass == mostPasses) return true;
+        if (next == Next::done) return true;
+        if (pass == mostPasses) return fail(m_log, "The request leads from one answer to the next without an end.");
     }
 }
 
@@ -142,7 +144,8 @@ HttpRoad::Next HttpRoad::followRedirect(HttpAsked& asked, HttpResult& result) {
     if (m_redirects >= most) {
         m_log.LogInfo("Redirect count is greater than " + std::to_string(most) + ", no longer following redirects.");
         m_log.LogDataLong("redirectCount", m_redirects);
-        return Next::done;
+        result.redirectFailed = true;
+        return Next::failed;
     }
     result.wasRedirected = true;
     if (ProgressMonitor* const monitor = m_io.monitor()) {

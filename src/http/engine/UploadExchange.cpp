@@ -203,11 +203,11 @@ bool UploadExchange::uploadOnConnection(_qvOutput& out, Socket2* connection, con
     }
 
     std::optional<EarlyAnswer> early;
-    if (connection) early.emplace(io);
-    const bool sent = writeBody(out, io, log);
+    if (connection) early.emplace(*connection, io);
+    const bool sent = !(early && early->hasRefused()) && writeBody(out, io, log);
     log.LogDataInt64("numBytesSent", int64_t(m_counts.sent));
     const bool isAborted = io.found.aborted || (io.monitor() && io.monitor()->isAborted(log));
-    const bool hasAnswer = early && early->handOver(*connection);
+    const bool hasAnswer = early && early->handOver();
     if (!sent && isAborted) return fail(log, "Aborted by application");
     if (!connection || (!sent && !hasAnswer)) return sent;
     log.LogInfo(sent ? "Upload sent, fetching HTTP response..."

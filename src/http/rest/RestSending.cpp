@@ -191,10 +191,10 @@ RestExchange::Outcome RestExchange::sendContent(TextView head, const RestContent
     const Ref<Socket2> to = connection();
     if (!to) return (log.LogError("No socket connection object."), Outcome::failed);
     m_connection.due = RestConnection::Due::answer;
-    EarlyAnswer early(io);
+    EarlyAnswer early(*to, io);
     ContentWriter writer(head, to->output(), content.isInChunks(), io, log);
-    const bool sent = writeContent(content, writer, io, log) && writer.finish();
-    const bool hasAnswer = early.handOver(*to);
+    const bool sent = !early.hasRefused() && writeContent(content, writer, io, log) && writer.finish();
+    const bool hasAnswer = early.handOver();
     if (sent) return Outcome::done;
     if (hasAnswer) {
         log.LogInfo("The server has answered before it had the whole request.");
