@@ -84,6 +84,13 @@ async function serve(t, make, data = null) {
   return { port, child, stop, told: () => values, said };
 }
 
+// All that a process has started and that still runs; sessions of their own don't hide them.
+function descendants(pid) {
+  let children = [];
+  try { children = fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean).map(Number); } catch { /* gone */ }
+  return children.flatMap((child) => [...descendants(child), child]);
+}
+
 // OpenSSH's server, with more lines of its configuration if need be. Who runs the tests logs in there as `user` with the
 // private key in the file `key`, and gets a shell of this machine.
 async function startSshd(t, lines = []) {
@@ -95,7 +102,11 @@ async function startSshd(t, lines = []) {
   fs.copyFileSync(`${key}.pub`, path.join(folder, 'authorized_keys'));
   const { username: user, uid } = os.userInfo();
   if (uid === 0) fs.mkdirSync('/run/sshd', { recursive: true });
-  const server = await startServer(t, '/usr/sbin/sshd', (port) => {
+  let server;
+  t.after(() => {  // connections that the test left open, and their commands
+    for (const pid of server ? descendants(server.child.pid) : []) try { process.kill(pid, 'SIGKILL'); } catch { /* it has just ended */ }
+  });
+  server = await startServer(t, '/usr/sbin/sshd', (port) => {
     const own = ['ListenAddress 127.0.0.1', `Port ${port}`, `HostKey ${folder}/host`, 'PidFile none', 'StrictModes no',
       `AuthorizedKeysFile ${folder}/authorized_keys`, 'Subsystem sftp internal-sftp', 'MaxStartups 100', 'MaxSessions 100'];
     // The first line with a keyword holds.

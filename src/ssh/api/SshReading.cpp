@@ -171,9 +171,9 @@ bool ClsSsh::ChannelReceiveToClose(int channel, ProgressEvent* progress) {
     PeerCall call(*this, "ChannelReceiveToClose", progress);
     Reading reading(*this, channel, call, true);
     if (!reading) return call.finish(false);
-    if (reading.status().isClosed()) {
-        call.log().LogInfo("Channel already closed.");
-        return call.finish(true);
+    if (const Status status = reading.status(); status.isClosed()) {
+        call.log().LogInfo(status.receivedClose ? "Channel already closed." : "Channel already disconnected.");
+        return call.finish(status.receivedClose);
     }
     const bool success = receiveUntil(
         *reading.entry, [](const Status& status) { return status.receivedClose; }, call);

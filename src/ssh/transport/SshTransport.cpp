@@ -107,6 +107,7 @@ void SshTransport::interrupt() {
 
 bool SshTransport::move(uint32_t waitMs, LogBase& log) {
     if (!flushOut(log)) return false;
+    if (m_arrivedAt > 0) return takePackets(log);  // what came together with the server's identification
     const Ref<Carrier> below = carrier();
     for (bool waits = waitMs > 0 && m_isDrained;; waits = true) {
         if (waits) {
