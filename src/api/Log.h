@@ -8,8 +8,6 @@ namespace quarvel {
 // Its methods add to it; Clear alone empties it.
 class ClsLog final : public ClsBase {
 public:
-    size_t getHeapSize() const override { return log().getHeapSize(); }
-
     void Clear(const XString& initialTag);
     void EnterContext(const XString& tag);
     void LeaveContext();

@@ -114,6 +114,7 @@ struct ClassBinding {
     uint8_t flags;
     const Member* members;
     uint16_t memberCount;
+    uint32_t objectSize = 0;
 };
 
 }  // namespace quarvel

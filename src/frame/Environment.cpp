@@ -1,6 +1,7 @@
 #include "frame/Environment.h"
 
 #include "frame/TaskRun.h"
+#include "platform/NetworkSocket.h"
 
 namespace quarvel::frame {
 
@@ -50,6 +51,7 @@ void Environment::wrap(Local<Object> object, const ClassBinding& binding, Ref<Cl
         });
     };
     wrapper->handle.SetWeak(wrapper, collected, WeakCallbackType::kParameter);
+    reportSize(*wrapper);
 }
 
 MaybeLocal<Value> Environment::makeObject(const void* key, Ref<ClsBase> native) {
@@ -61,19 +63,20 @@ MaybeLocal<Value> Environment::makeObject(const void* key, Ref<ClsBase> native) 
     bool made = constructor->NewInstance(context).ToLocal(&object);
     m_adopted = nullptr;
     if (!made) return {};
-    reportSize(*unwrap(key, object));
     return object;
 }
 
 void Environment::reportSize(Wrapper& wrapper) {
-    constexpr int64_t worthTelling = 4096;
-    if (!wrapper.object->tryEnterCriticalSection()) return;  // a task is at work: it changes all the time
-    auto size = int64_t(wrapper.object->getHeapSize());
-    wrapper.object->leaveCriticalSection();
-    int64_t change = size - wrapper.reportedSize;
-    if (change < worthTelling && change > -worthTelling) return;
-    m_isolate->AdjustAmountOfExternalAllocatedMemory(change);
-    wrapper.reportedSize = size;
+    constexpr int64_t socketSize = 256 << 10;  // what the system holds for one, and so that a few hundred are noticed
+    if (int open = platform::Socket::openCount(); open != m_reportedSockets)
+        m_isolate->AdjustAmountOfExternalAllocatedMemory((open - std::exchange(m_reportedSockets, open)) * socketSize);
+
+    ClsBase& object = *wrapper.object;
+    if (!object.tryEnterCriticalSection()) return;  // a task is at work: it changes all the time
+    auto size = int64_t(wrapper.binding->objectSize + object.log().getHeapSize() + object.getHeapSize());
+    object.leaveCriticalSection();
+    if (size == wrapper.reportedSize) return;
+    m_isolate->AdjustAmountOfExternalAllocatedMemory(size - std::exchange(wrapper.reportedSize, size));
 }
 
 void Environment::stopRuns() {

@@ -54,6 +54,8 @@ public:
     v8::MaybeLocal<v8::Value> makeObject(const void* key, Ref<ClsBase> native);
     // The native object that the constructor under way shall adopt, if any.
     Ref<ClsBase> takeAdopted() { return std::move(m_adopted); }
+    // Tells the garbage collector what it would free with this object, which is small itself, and how many sockets are
+    // open: else a program that drops its objects runs out of memory, or of files, before they are collected.
     void reportSize(Wrapper& wrapper);
 
     v8::Local<v8::Private> eventKey(EventFunction which) const { return m_events[which].Get(m_isolate); }
@@ -84,6 +86,7 @@ private:
     std::unordered_set<TaskRun*> m_runs;
     v8::Global<v8::Private> m_events[eventFunctions];
     Ref<ClsBase> m_adopted;
+    int m_reportedSockets = 0;
     node::AsyncCleanupHookHandle m_hook;
     bool m_closing = false;
     void (*m_done)(void*) = nullptr;

@@ -43,7 +43,9 @@ public:
     bool copyTo(JsonNode& out) const;
     size_t documentSize() const {
         const Access access(*this);
-        return access.hasDocument() ? access.document().heapSize.tellTo(this) : 0;
+        if (!access.hasDocument()) return 0;
+        access.document().heapSize.update();
+        return access.document().heapSize.tellTo(this);
     }
 
 protected:

@@ -138,7 +138,10 @@ std::shared_ptr<Socket> Socket::open(Kind kind, bool ipv6) {
     return succeeded(number) ? std::shared_ptr<Socket>(new Socket(number, ipv6)) : nullptr;
 }
 
-Socket::~Socket() { ::close(m_number); }
+Socket::~Socket() {
+    ::close(m_number);
+    --s_open;
+}
 
 bool Socket::bind(const NetworkAddress& address) {
     SystemAddress system(address);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -72,6 +73,8 @@ public:
 
     bool isIpv6() const { return m_ipv6; }
     int number() const { return m_number; }
+    // Of the whole process.
+    static int openCount() { return s_open.load(std::memory_order_relaxed); }
     bool setOption(Option option, int value);
     bool getOption(Option option, int& value) const;
     // Asks a silent peer after so many seconds, and again at this interval, whether it is still there.
@@ -80,7 +83,9 @@ public:
     bool peerAddress(NetworkAddress& out) const;
 
 private:
-    Socket(int number, bool ipv6) : m_number(number), m_ipv6(ipv6) {}
+    Socket(int number, bool ipv6) : m_number(number), m_ipv6(ipv6) { ++s_open; }
+
+    static inline std::atomic<int> s_open{0};
 
     const int m_number;
     const bool m_ipv6;

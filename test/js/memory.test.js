@@ -4,7 +4,9 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Asn, Compression, Csv, Gzip, Hashtable, JsonObject, Log, Stream, StringArray, StringBuilder, Xml } = require('../..');
+const {
+  Asn, Compression, Csv, Gzip, Hashtable, Http, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
+} = require('../..');
 
 const builder = (text) => {
   const made = new StringBuilder();
@@ -14,17 +16,26 @@ const builder = (text) => {
 const megabyte = 1 << 20;
 const json = builder(JSON.stringify({ all: Array.from({ length: 5000 }, (_, i) => ({ i, name: `item ${i}` })) }));
 const xml = builder(`<all>${'<item name="n">some text</item>'.repeat(5000)}</all>`);
+const numbers = JSON.stringify(Array.from({ length: 10000 }, (_, i) => i));
+const part = Buffer.alloc(megabyte);
 const packed = new Gzip().CompressMemory(Buffer.alloc(megabyte));
 
 const octets = Buffer.concat([Buffer.from('04830f4240', 'hex'), Buffer.alloc(1000000)]).toString('base64');
 
 const works = {
+  'Small objects': () => new Http(),  // the first, since what it takes stays with the process
   Asn: () => new Asn().LoadEncoded(octets, 'base64'),
   Buffers: () => new Gzip().UncompressMemory(packed),
   texts: () => json.GetAsString(),
   Task: () => new Gzip().UncompressMemoryAsync(packed).Run(),
   Compression: () => new Compression().BeginCompressBytes(packed),
+  JsonArray: () => new JsonArray().Load(numbers),
   JsonObject: () => new JsonObject().LoadSb(json),
+  Rest: () => {
+    const rest = new Rest();
+    rest.PartSelector = '1';
+    rest.SetMultipartBodyBinary(part);
+  },
   Xml: () => new Xml().LoadSb(xml, true),
   StringArray: () => new StringArray().LoadFromText(json.GetAsString().replaceAll(',', '\n')),
   Stream: () => new Stream().SetSourceString(json.GetAsString(), 'utf-8'),
@@ -39,12 +50,16 @@ const works = {
   },
 };
 
-const times = { texts: 5000, Stream: 5000, Hashtable: 6000, Log: 6000 };
+const times = { 'Small objects': 150000, texts: 5000, Stream: 5000, Hashtable: 6000, Log: 6000 };
 
 for (const [name, work] of Object.entries(works))
   test(`${name} that a loop drops are freed`, { skip: /san/.test(process.env.QUARVEL_BUILD || '') }, () => {
     for (let i = 0; i < 20; ++i) work();
-    const before = process.memoryUsage().rss;
-    for (let i = 0; i < (times[name] || 1000); ++i) work();  // at least 500 MB in all
-    assert.ok(process.memoryUsage().rss - before < 250 * megabyte);
+    const before = process.memoryUsage.rss();
+    let most = 0;
+    for (let i = 1; i <= (times[name] || 1000); ++i) {  // at least 500 MB in all
+      work();
+      if (i % 500 === 0) most = Math.max(most, process.memoryUsage.rss() - before);
+    }
+    assert.ok(most < 250 * megabyte, `${most >> 20} MB`);
   });

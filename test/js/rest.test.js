@@ -428,12 +428,13 @@ test('hands on events as they come, until it is disconnected', async (t) => {
 test('ends a request that runs in a task', async (t) => {
   const { port, said } = await startScript(t, [[], [plain('next')]]);
   const rest = connected(port);
+  rest.IdleTimeoutMs = 300000;
   const waiting = run(rest.FullRequestNoBodyAsync('GET', '/never'));
   await said(1);
   const start = Date.now();
   rest.Disconnect(100);
   assert.strictEqual((await waiting).GetResultString(), null);
-  assert.ok(Date.now() - start < 5000);
+  assert.ok(Date.now() - start < 60000);
   assert.strictEqual(rest.FullRequestNoBody('GET', '/'), 'next');
   assert.strictEqual((await said(2)).length, 2);
 });

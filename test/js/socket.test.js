@@ -1,5 +1,6 @@
 'use strict';
 const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
 const dgram = require('node:dgram');
 const fs = require('node:fs');
 const net = require('node:net');
@@ -353,6 +354,17 @@ test('received bytes go to a file, and a request text is one that servers unders
   ok(socket, socket.ReceiveBytesToFile(file));
   assert.equal(fs.readFileSync(file, 'latin1'), '/a%20b/%C3%BC?q=x%20y localhost');
   assert.equal(socket.BuildHttpGetRequest('http://a\r\nX: y/'), null);
+});
+
+test('connections that a loop drops are closed before the process runs out of files', async (t) => {
+  const { port } = await serve(t, () => net.createServer((socket) => socket.on('error', () => {})));
+  const code = `const { Rest, Socket } = require(${JSON.stringify(path.join(__dirname, '../..'))});
+    for (let i = 0; i < 1000; ++i) {
+      const socket = new Socket(), rest = new Rest();
+      if (!socket.Connect('127.0.0.1', ${port}, false, 5000)) throw new Error(socket.LastErrorText);
+      if (!rest.Connect('127.0.0.1', ${port}, false, false)) throw new Error(rest.LastErrorText);
+    }`;
+  execFileSync('sh', ['-c', 'ulimit -n 700 && exec "$0" -e "$1"', process.execPath, code]);
 });
 
 test('a magic packet wakes a machine', async () => {

@@ -19,6 +19,9 @@ class ClsPublicKey;
 class ClsRsa final : public ClsBase {
 public:
     static Ref<ClsRsa> createNewCls() { return makeRef<ClsRsa>(); }
+    // The numbers of a key take about a byte for each of its bits.
+    size_t getHeapSize() const override { return size_t(m_key.getModulusBitLen()); }
+
     // For other classes: signs the digest of data as the members do.
     bool signData(const XString& hashName, const DataBuffer& data, DataBuffer& signature, LogBase& log);
 

@@ -4,6 +4,7 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
+#include "core/HeapTally.h"
 #include "core/MethodFrame.h"
 #include "http/api/RestAuth.h"
 #include "http/engine/MwsSignature.h"
@@ -155,12 +156,24 @@ void ClsRest::put_PartSelector(const XString& place) {
     });
 }
 
+size_t ClsRest::getHeapSize() const {
+    return m_next.read([](const Next& next) {
+        auto& params = next.request.queryParams;
+        return next.bodySizes + sampledHeapSize(size_t(params.getNumParams()), [&](size_t i) {
+                   return heapSizeOf(params.begin()[i].getKeySb()) + heapSizeOf(params.begin()[i].getValueSb());
+               });
+    });
+}
+
 bool ClsRest::setPartBody(TextView method, decltype(RestPart::body) body) {
     MethodFrame frame(*this, method);
     const bool done = change([&](Next& next) {
         RestPart* const part = next.request.selectPart(next.partSelector);
-        if (part) part->body = std::move(body);
-        return part != nullptr;
+        if (!part) return false;
+        next.bodySizes -= part->bodySize();
+        part->body = std::move(body);
+        next.bodySizes += part->bodySize();
+        return true;
     });
     if (!done) frame.log().LogError("Must first set the PartSelector property to a value such as \"1\", \"1.2\", etc.");
     return frame.finish(done);
@@ -191,6 +204,7 @@ bool ClsRest::ClearAllParts() {
     change([](Next& next) {
         next.request.parts.clear();
         next.partSelector.clear();
+        next.bodySizes = 0;
     });
     return true;
 }

@@ -28,6 +28,8 @@ public:
     ClsRest();
     ~ClsRest() override;
 
+    size_t getHeapSize() const override;
+
     // For other classes
     bool addHeaderInternal(TextView name, TextView value, bool allowDuplicates, LogBase& log);
     bool getResponseHeaderField(TextView name, StringBuffer& out, LogBase& log) const;  // replaces the output
@@ -156,6 +158,7 @@ private:
         StringBuffer partSelector;
         StreamSink::Choice bodyStream;
         uint32_t changes = 0;  // by the application
+        size_t bodySizes = 0;  // of the parts
     };
     template <class Change>
     auto change(Change change) {

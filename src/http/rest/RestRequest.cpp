@@ -4,6 +4,12 @@
 
 namespace quarvel {
 
+size_t RestPart::bodySize() const {
+    if (auto* bytes = std::get_if<std::shared_ptr<const DataBuffer>>(&body)) return *bytes ? (*bytes)->getSize() : 0;
+    if (auto* text = std::get_if<std::shared_ptr<const XString>>(&body)) return *text ? (*text)->getSizeUtf8() : 0;
+    return 0;
+}
+
 RestPart* RestRequest::selectPart(TextView place) {
     constexpr long lastPosition = 1001;
     std::vector<RestPart>* list = &parts;

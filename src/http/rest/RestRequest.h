@@ -31,6 +31,8 @@ struct RestPart {
     MimeHeader header;
     std::variant<std::shared_ptr<const DataBuffer>, std::shared_ptr<const XString>, std::shared_ptr<RestStream>> body;
     std::vector<RestPart> parts;
+
+    size_t bodySize() const;  // in memory
 };
 
 // What the next request will carry. It stays from one request to the next.

@@ -14,6 +14,9 @@ class ClsPrivateKey final : public ClsBase {
 public:
     static Ref<ClsPrivateKey> createNewCls() { return makeRef<ClsPrivateKey>(); }
 
+    // The numbers of a key take about a byte for each of its bits.
+    size_t getHeapSize() const override { return size_t(m_key.getBitLength()); }
+
     // For other classes
     bool setPrivateKey(const _qvPublicKey& key, LogBase& log);
     bool copyPrivateKeyTo(_qvPublicKey& out, LogBase& log) const;

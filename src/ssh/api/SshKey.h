@@ -14,6 +14,9 @@ namespace quarvel {
 // directions; it is kept enciphered.
 class ClsSshKey final : public ClsBase {
 public:
+    // The numbers of a key take about a byte for each of its bits.
+    size_t getHeapSize() const override { return size_t(m_key.getBitLength()); }
+
     // For other classes
     bool copyKeyTo(_qvPublicKey& target, LogBase& log) const;
 
