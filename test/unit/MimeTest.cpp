@@ -240,6 +240,17 @@ TEST(Mime, LimitsWhatMessagesMayCost) {
     EXPECT_EQ(part->getHeight(), MimeMessage2::maxDepth);
     EXPECT_EQ(load(written(*part))->getHeight(), MimeMessage2::maxDepth);
     EXPECT_FALSE(part->loadMimeComplete(std::string(20'000'001, 'x'), true, false, noLog));
+    // What is signed over and over is kept once, and outlives the message from which it came.
+    std::string signedOften;
+    for (int i = 0; i < 90; ++i) {
+        const std::string boundary = std::to_string(i) + "_";
+        signedOften += "Content-Type: multipart/signed; boundary=" + boundary + "\r\n\r\n--" + boundary + "\r\n";
+    }
+    signedOften += "\r\n" + std::string(100'000, 'x');
+    part = load(signedOften);
+    EXPECT_LT(part->getHeapSize(true), signedOften.size() * 10);
+    part = part->getPart(0)->getPart(0)->clone();
+    EXPECT_TRUE(part->getRawMimeDb().text().ends_with("xx"));
 }
 
 TEST(Mime, ReadsXmlOfOthers) {

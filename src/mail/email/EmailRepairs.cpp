@@ -197,8 +197,13 @@ private:
         const StringBuffer& type = part.getContentType();
         const bool isPlain = type.isEmpty() || type.equals("text/plain");
         if (!isPlain || part.isAttachment() || body.find("begin ") == body.npos) return;
+        // Each becomes a part, which takes much more memory than its text.
+        constexpr int mostFiles = 1000;
         StringBuffer rest;
-        if (Uu::uuDecodeAll(body, m_files, rest) == 0) return;
+        std::vector<Uu::File> files;
+        const int count = Uu::uuDecodeAll(body, files, rest);
+        if (count == 0 || count > mostFiles - int(m_files.size())) return;
+        std::move(files.begin(), files.end(), std::back_inserter(m_files));
         if (m_log.isVerbose()) m_log.LogInfo("UU decoding MIME body and adding as attachment...");
         part.getBodyDb().takeSb(rest);
     }

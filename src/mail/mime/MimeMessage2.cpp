@@ -100,7 +100,7 @@ void MimeMessage2::copyShared(DataBuffer& from, Lender& lender, DataBuffer& to, 
         from.borrowData(lender->bytes());
     }
     toLender = lender;
-    to.borrowData(lender->bytes());
+    to.borrowData(from.bytes());
 }
 
 MimeMessage2::Part MimeMessage2::clone() {
@@ -194,9 +194,12 @@ size_t MimeMessage2::getHeapSize(bool withParts) const {
 
 MimeMessage2::Part MimeMessage2::replacePart(int index, Part part) {
     if (!part || !getPart(index)) return nullptr;
-    Part former = detachPart(index);
-    insertPart(size_t(index), std::move(part));
-    return former;
+    std::swap(part, m_parts[size_t(index)]);
+    m_parts[size_t(index)]->m_parent = this;
+    m_parts[size_t(index)]->joinIndex(m_index);
+    part->m_parent = nullptr;
+    part->joinIndex(nullptr);
+    return part;
 }
 
 MimeMessage2::Part MimeMessage2::extractAppleDoubleDataFork() {

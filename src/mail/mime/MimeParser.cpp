@@ -257,8 +257,17 @@ private:
         auto part = MimeMessage2::createNewObject();
         part->m_header.m_control.m_emailMode = parent.m_header.m_control.m_emailMode;
         const bool inDigest = parent.getContentType().equals("multipart/digest");
+        const bool keepsBytes = isSigned && parent.getNumParts() == 0;
+        const SignedText outer = m_signed;
+        if (keepsBytes && !m_signed.contains(mime))
+            m_signed = {mime, std::make_shared<const DataBuffer>(bytesOf(mime))};
         if (!parse(*part, mime, depth + 1, inDigest)) part->setBodyRaw(bytesOf(mime));
-        if (isSigned && parent.getNumParts() == 0) part->setRawMime(bytesOf(mime));
+        if (keepsBytes) {
+            part->m_rawMime.borrowData(
+                m_signed.copy->bytes().subspan(size_t(mime.data() - m_signed.text.data()), mime.size()));
+            part->m_rawLender = m_signed.copy;
+        }
+        m_signed = outer;
         parent.addPart(std::move(part));
     }
 
@@ -297,8 +306,8 @@ private:
             m_log.LogInfo("treating body as binary (non-character) data.");
             return false;
         }
-        const bool isEncoded = part.m_transferEncoding.equalsNoCase("base64") ||
-                               part.m_transferEncoding.equalsNoCase("quoted-printable");
+        const bool isEncoded =
+            part.m_transferEncoding.equalsNoCase("base64") || part.m_transferEncoding.equalsNoCase("quoted-printable");
         return isEncoded || MimeMessage2::isWide(codePage) || body.find('\0') == npos;
     }
 
@@ -358,6 +367,16 @@ private:
 
     const bool m_allowBareLineEnds, m_isUtf8;
     LogBase& m_log;
+    // What is signed is kept as it came, once: signed parts within it share the copy.
+    struct SignedText {
+        std::string_view text;
+        MimeMessage2::Lender copy;
+
+        bool contains(std::string_view part) const {
+            return copy && part.data() >= text.data() && part.data() + part.size() <= text.data() + text.size();
+        }
+    };
+    SignedText m_signed;
     StringBuffer m_charsetClue;  // of the first part that names a charset
     // Parts and fields take much more memory than the few bytes that make one.
     int m_partsLeft = 200'000;
