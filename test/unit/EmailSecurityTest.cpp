@@ -100,3 +100,16 @@ TEST_F(EmailSecurity, PasswordsEncryptBodiesInPlace) {
     EXPECT_EQ(body(1), "%PDF\xFF");
     EXPECT_FALSE(mail->root().getPart(0)->header().hasField("x-original-encoding"));
 }
+
+TEST_F(EmailSecurity, IsReadHereAsItWas) {
+    auto sealed = mail->createMultipartSigned(how, *store, log)->createPkcs7Mime(how, *store, log);
+    DataBuffer mime;
+    sealed->getMimeDb(mime, nullptr, log);
+    auto read = Email2::createFromMimeDb(mime, {.keys = store.get()}, log);
+    EXPECT_TRUE(read->common.signaturesValid() && read->common.decrypted());
+    EXPECT_EQ(getNumAttachments(read->root(), log), 1);
+    EXPECT_EQ(getNumAttachedMessages(read->root(), log), 1);
+    StringBuffer subject;
+    EXPECT_TRUE(read->getHeaderField("Subject", subject));
+    EXPECT_EQ(subject.view(), "Plans");
+}

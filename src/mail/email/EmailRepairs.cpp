@@ -85,6 +85,7 @@ public:
 
     void mend(MimeMessage2& part) {
         const bool isHtml = part.getContentType().equals("text/html");
+        if (part.isText() && !part.isAttachment() && part.getCodePage() == 0) readInCharset(part);
         if (part.isText()) mendWide(part, isHtml);
         if (isHtml && part.getDisposition().equals("attachment") && part.getFilename().endsWithNoCase(".pdf"))
             part.setContentType("application/pdf", true, m_log);
@@ -96,6 +97,15 @@ public:
     }
 
 private:
+    // A stray zero byte makes the parser take a text for something else.
+    void readInCharset(MimeMessage2& part) {
+        const _qvCharset charset = part.fileCharset();
+        if (charset.getCodePage() == 0) return;
+        part.setFileCharset({}, m_log);
+        part.setBodyBytes(std::as_const(part).getBodyDb().bytes(), charset, true, m_log);
+        part.setCharset(charset, m_log);
+    }
+
     void convert(MimeMessage2& part, int codePage, TextView message) {
         m_log.LogInfo(message);
         DataBuffer utf8;

@@ -1,6 +1,7 @@
 // Writes mails: as MIME and as XML.
 
 #include <charconv>
+#include <utility>
 
 #include "core/LogBase.h"
 #include "core/Unicode.h"
@@ -75,8 +76,10 @@ private:
     }
 
     void settleText(MimeMessage2& part) {
-        const std::string_view text = part.getBodyDb().text();
+        const std::string_view text = std::as_const(part).getBodyDb().text();
         const bool isAscii = is7bit(text);
+        // Nobody could tell what it is, so that it is still as it came.
+        if (!isAscii && !isValidUtf8Text(text)) return settleFile(part);
         if (m_charset.getCodePage() != 0) part.setCharset(m_charset, m_log);
         const int chosen = part.getCodePage();
         if (!isAscii && (chosen == 0 || chosen == codepage::ascii)) part.setCharsetName("utf-8", m_log);
@@ -98,8 +101,9 @@ private:
     void settleFile(MimeMessage2& part) {
         // An attached message has encodings of its own.
         if (isEncodedAlready(part) || part.getContentType().beginsWith("message/")) return;
-        const std::string_view bytes = part.getBodyDb().text();
-        bool isSafe = is7bit(bytes) && !part.getBodyDb().hasBareLineEnding() && bytes.find('\0') == bytes.npos &&
+        const DataBuffer& body = std::as_const(part).getBodyDb();
+        const std::string_view bytes = body.text();
+        bool isSafe = is7bit(bytes) && !body.hasBareLineEnding() && bytes.find('\0') == bytes.npos &&
                       !MimeMessage2::hasLongLine(bytes);
         if (!isSafe || part.getTransferEncoding().equalsNoCase("binary")) part.setTransferEncoding("base64", m_log);
     }
