@@ -16,6 +16,13 @@ std::string withSlashes(TextView path) {
     return text;
 }
 
+// A directory whose own name has a '\' keeps it.
+std::string directoryText(TextView path) {
+    return path.view().find('\\') == std::string_view::npos || path.view().find('\0') != std::string_view::npos
+               ? std::string(path.view())
+               : platform::Path(path.view()).text();
+}
+
 std::string_view nameOf(std::string_view path) {
     size_t cut = path.find_last_of("/\\");
     return cut == path.npos ? path : path.substr(cut + 1);
@@ -68,11 +75,11 @@ std::string canonical(std::string_view path) {
 }  // namespace
 
 void FileSys::combineDirAndFilename(TextView directory, TextView path, XString& out) {
-    out.setFromUtf8(join(withSlashes(directory), nameOf(path)));
+    out.setFromUtf8(join(directoryText(directory), nameOf(path)));
 }
 
 void FileSys::combinePaths(TextView base, TextView relative, XString& out) {
-    std::string from = withSlashes(base), to = withSlashes(relative);
+    std::string from = directoryText(base), to = withSlashes(relative);
     if (from.empty()) {
         out.setFromUtf8(to == "." || to == ".." ? "" : to);
     } else if (to == ".") {
@@ -89,7 +96,7 @@ bool FileSys::combineInside(TextView directory, TextView name, XString& out) {
     if (inner.empty() || inner.find('\0') != inner.npos || rootSize(inner) > 0 ||
         ('/' + inner + '/').find("/../") != inner.npos)
         return false;
-    return out.setFromUtf8(join(withSlashes(directory), inner));
+    return out.setFromUtf8(join(directoryText(directory), inner));
 }
 
 void FileSys::resolvePath(TextView base, TextView path, XString& out) {

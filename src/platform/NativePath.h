@@ -5,9 +5,9 @@
 
 namespace quarvel::platform {
 
-// A path as the system takes it. Callers may separate names with '\' or '/', but a file that is there with a '\' in its
-// name is meant by that name. "NUL" is the device that swallows everything. A text that holds a zero byte names
-// nothing, where a C string would name its first part.
+// A path as the system takes it. Callers may separate names with '\' or '/', but what is there with a '\' in its name,
+// a file or a directory on the way, is meant by that name. "NUL" is the device that swallows everything. A text that
+// holds a zero byte names nothing, where a C string would name its first part.
 class Path {
 public:
     Path(std::string_view text);

@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 
 #include "TempFolder.h"
+#include "io/EnsureDir.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "io/HandleOutput.h"
@@ -202,6 +203,14 @@ TEST_F(FileSysTest, NamesKeepTheirCharacters) {
     EXPECT_EQ(read("a\\b") + read("a/b"), "newin the directory");
     EXPECT_TRUE(OutputFile::createFileUtf8(folder + "a\\b", log));
     EXPECT_EQ(read("a\\b") + read("a/b"), "in the directory");
+
+    fs::create_directory(folder + "c\\d");
+    EXPECT_TRUE(FileSys::writeFileX(folder + "c\\d\\new", "in c\\d", 6, log));
+    EXPECT_TRUE(ensureFile(folder + "c\\d/e\\f/new", nullptr, log));
+    XString path;
+    ASSERT_TRUE(FileSys::combineInside(folder + "c\\d", "e\\f/new", path));
+    EXPECT_TRUE(FileSys::writeFileX(path, "!", 1, log));
+    EXPECT_EQ(read("c\\d/new") + read("c\\d/e/f/new"), "in c\\d!");
 
     EXPECT_TRUE(FileSys::writeFileX(folder + "a\nb", "line", 4, log));
     EXPECT_TRUE(OutputFile::createFileUtf8(folder + "ab\r", log));
