@@ -62,6 +62,23 @@ bool makeSymbolicLink(const std::string& target, const Path& link) {
     return ::symlink(target.c_str(), link.c_str()) == 0 || failPath(link, alreadyExists);
 }
 
+bool readSymbolicLink(const Path& link, std::string& target) {
+    char text[PATH_MAX];
+    const ssize_t size = ::readlink(link.c_str(), text, sizeof text);
+    if (size < 0) return failPath(link);
+    target.assign(text, size_t(size));
+    return true;
+}
+
+bool makeHardLink(const Path& file, const Path& name) {
+    if (::link(file.c_str(), name.c_str()) == 0) return true;
+    struct stat status;
+    const int number = errno;
+    const Path& missing = ::lstat(file.c_str(), &status) == 0 ? name : file;
+    errno = number;
+    return failPath(missing, alreadyExists);
+}
+
 bool resolveLinks(const Path& path, std::string& out) {
     auto real = [](const std::string& text, std::string& to) {
         std::unique_ptr<char, decltype(&std::free)> found(::realpath(text.c_str(), nullptr), &std::free);
@@ -79,13 +96,11 @@ bool resolveLinks(const Path& path, std::string& out) {
         if (!real(folder, folder)) return failPath(path);
         if (folder.back() != '/') folder += '/';
         at = folder + at.substr(cut == std::string::npos ? 0 : cut + 1);
-        char target[PATH_MAX];
-        ssize_t size = ::readlink(at.c_str(), target, sizeof target);
-        if (size < 0) {
+        std::string next;
+        if (!readSymbolicLink(Path::exactly(at), next)) {
             out = at;
             return true;
         }
-        std::string next(target, size);
         at = next.starts_with('/') ? next : folder + next;
     }
     return failWith(tooManyLinks);

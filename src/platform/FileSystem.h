@@ -27,6 +27,10 @@ bool setPermissions(const Path& path, uint32_t mode);
 bool setTimes(const Path& path, int64_t accessed, int64_t modified);
 
 bool makeSymbolicLink(const std::string& target, const Path& link);
+// What stands in a link, letter for letter.
+bool readSymbolicLink(const Path& link, std::string& target);
+// One more name for a file, on the same device. A symbolic link gets it itself, not what it leads to.
+bool makeHardLink(const Path& file, const Path& name);
 // The path behind all links. The file at the end may be missing.
 bool resolveLinks(const Path& path, std::string& out);
 

@@ -154,6 +154,26 @@ TEST_F(FileSysTest, CopyingAndMoving) {
     }
 }
 
+TEST_F(FileSysTest, LinksAreReadAndFilesGetMoreNames) {
+    std::string target;
+    write("a", "content");
+    fs::create_symlink("b/..\\c", folder + "link");
+    EXPECT_TRUE(platform::readSymbolicLink(folder + "link", target));
+    EXPECT_EQ(target, "b/..\\c");
+    EXPECT_FALSE(platform::readSymbolicLink(folder + "a", target));
+
+    EXPECT_TRUE(platform::makeHardLink(folder + "a", folder + "name"));
+    EXPECT_TRUE(FileSys::isSameFile(folder + "a", folder + "name"));
+    const std::pair<std::pair<const char*, const char*>, uint32_t> refused[] = {
+        {{"a", "link"}, platform::alreadyExists},
+        {{"none", "x"}, platform::fileNotFound},
+        {{"a", "none/x"}, platform::pathNotFound}};
+    for (auto& [names, reason] : refused) {
+        EXPECT_FALSE(platform::makeHardLink(folder + names.first, folder + names.second));
+        EXPECT_EQ(platform::lastError(), reason) << names.first;
+    }
+}
+
 TEST_F(FileSysTest, DeletingATreeStaysInside) {
     write("outside", "x");
     fs::create_directories(folder + "tree/sub/deep");
