@@ -39,10 +39,10 @@ inline std::unique_ptr<ServerProgram> startSshd(const std::string& folder, const
     });
 }
 
-// Dropbear, with a host key of "rsa", "ecdsa" or "ed25519".
-inline std::unique_ptr<ServerProgram> startDropbear(const std::string& folder, const std::string& hostKeyType) {
-    const std::string path = folder + "dropbear_" + hostKeyType;
-    runProgram("dropbearkey -t " + hostKeyType + " -f " + path);
+// Dropbear. It offers an RSA key whatever it has, so that is what it gets.
+inline std::unique_ptr<ServerProgram> startDropbear(const std::string& folder) {
+    const std::string path = folder + "dropbear_key";
+    runProgram("dropbearkey -t rsa -f " + path);
     return std::make_unique<ServerProgram>([&](int port) -> std::vector<std::string> {
         return {"dropbear", "-F", "-E", "-p", "127.0.0.1:" + std::to_string(port), "-r", path, "-P", path + ".pid"};
     });
