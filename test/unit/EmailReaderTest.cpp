@@ -4,6 +4,7 @@
 
 #include "CmsFixture.h"
 #include "MailTree.h"
+#include "PythonJudge.h"
 #include "mail/email/Email2.h"
 
 using namespace quarvel;
@@ -87,6 +88,49 @@ TEST(EmailReader, KnowsSenderRecipientsAndDate) {
     EXPECT_TRUE(inner->root().header().hasField("Subject"));
     EXPECT_FALSE(inner->root().header().hasField("X-UIDL"));
     EXPECT_FALSE(outer->getAttachedMessage(1, nullptr, quiet));
+}
+
+TEST(EmailReader, ReadsWhatPythonWrites) {
+    auto mail = readMail(askPython(R"(
+import sys
+from email.message import EmailMessage
+from email.policy import SMTP
+from email.headerregistry import Address
+mail, inner = EmailMessage(policy=SMTP), EmailMessage(policy=SMTP)
+mail['Subject'] = 'Grüße ' + 'und mehr ' * 20
+mail['From'] = Address('Zoë, Z', 'zoe', 'example.org')
+mail['To'] = [Address('Doe, J.', 'a', 'example.org'), Address('李', 'b', 'example.org')]
+mail.set_content('Liebe Grüße\n', charset='iso-8859-15', cte='quoted-printable')
+mail.add_alternative('<img src=cid:1>é\n', subtype='html', cte='base64')
+mail.get_payload()[1].add_related(b'PNG', 'image', 'png', cid='<1>')
+mail.add_attachment(b'\xff\n', 'application', 'x', filename='größe \"1\" mit einem langen Namen, damit er in Stücken kommt.bin')
+mail.add_attachment('Привет\n', charset='koi8-r', filename='a.txt')
+inner['Subject'] = 'In'
+inner.set_content('deep')
+mail.add_attachment(inner)
+sys.stdout.buffer.write(mail.as_bytes())
+)",
+                                   ""));
+    ASSERT_TRUE(mail);
+    StringBuffer subject, from, name;
+    mail->root().getHeaderField("Subject", subject, quiet);
+    EXPECT_TRUE(subject.beginsWith("Grüße und mehr und") && subject.endsWith("und mehr")) << subject.view();
+    mail->getFromName(from, quiet);
+    EXPECT_EQ(from.view(), "Zoë, Z");
+    EXPECT_EQ(mail->recipients(Email2::to).elementAt(0)->displayName.view(), "Doe, J.");
+    EXPECT_EQ(mail->recipients(Email2::to).elementAt(1)->displayName.view(), "李");
+    const MimeMessage2 &texts = *mail->root().getPart(0), *file = getAttachment(mail->root(), 0);
+    EXPECT_EQ(shape(texts),
+              "multipart/alternative(text/plain=Liebe Grüße\r\n, multipart/related(text/html=<img src=cid:1>é\r\n, "
+              "image/png=PNG))");
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->getBodyDb().text(), "\xFF\n");
+    getFilename(*file, name, quiet);
+    EXPECT_EQ(name.view(), "größe \"1\" mit einem langen Namen, damit er in Stücken kommt.bin");
+    EXPECT_EQ(getAttachment(mail->root(), 1)->getBodyDb().text(), "\xF0\xD2\xC9\xD7\xC5\xD4\r\n");
+    auto inner = mail->getAttachedMessage(0, nullptr, quiet);
+    ASSERT_TRUE(inner);
+    EXPECT_EQ(inner->root().getBodyDb().text(), "deep\r\n");
 }
 
 // What somebody signed, and nobody opened, is written as it came, until something in it changes.
