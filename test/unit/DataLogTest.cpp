@@ -14,7 +14,7 @@ TEST(DataLog, ShowsPiecesInOrder) {
         log.toText(encoding, out);
         return std::string(out.view());
     };
-    EXPECT_EQ(text("esc"), "\r\n");
+    EXPECT_EQ(text("esc"), "");
     add("SendString", "AB\r\n");
     add("ReceiveBytes", "");
     add("", std::string_view("\0 \"\x7F\xC3", 5));
