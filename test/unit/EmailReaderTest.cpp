@@ -37,6 +37,9 @@ TEST(EmailReader, MendsWhatOthersGotWrong) {
         {file, "multipart/mixed(text/plain, image/png!a.png=PNG)"},
         {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {file}), plain}),
          "multipart/mixed(multipart/related(text/html=<p>, image/png!a.png=PNG, image/png!a.png=PNG), text/plain=Hi)"},
+        {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {html, file})}),
+         "multipart/mixed(multipart/related(text/html=<p>, image/png!a.png=PNG), "
+         "multipart/related(text/html=<p>, image/png!a.png=PNG))"},
         {::mail("mixed", {plain, ::mail("appledouble", {leaf("application/applefile"), file})}),
          "multipart/mixed(text/plain=Hi, image/png!a.png=PNG)"},
         {"Content-Type: text/html\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\n%PDF",

@@ -64,8 +64,12 @@ void joinRelated(MimeMessage2& root) {
     if (!first) return;
     MimeMessage2& parent = *first->getParent();
     std::vector<MimeMessage2*> others;
-    for (int i = indexInParent(*first) + 1; i < parent.getNumParts(); ++i)
-        if (isEnclosure(*parent.getPart(i), Enclosure::related)) others.push_back(parent.getPart(i));
+    for (int i = indexInParent(*first) + 1; i < parent.getNumParts(); ++i) {
+        MimeMessage2& other = *parent.getPart(i);
+        const MimeMessage2* start = isEnclosure(other, Enclosure::related) ? other.getPart(0) : nullptr;
+        // One with a text of its own would vanish behind the first one's.
+        if (start && !start->isMultipart() && (!start->isText() || start->isAttachment())) others.push_back(&other);
+    }
     for (MimeMessage2* other : others)
         for (Part& item : detachParts(*other)) first->addPart(std::move(item));
     for (auto other = others.rbegin(); other != others.rend(); ++other) detachFromParent(**other);
@@ -116,7 +120,7 @@ private:
 
     void mendWide(MimeMessage2& part, bool isHtml) {
         const std::string_view body = std::as_const(part).getBodyDb().text();
-        if (part.isAttachment() && !part.getFilename().isEmpty()) return;
+        if (part.isAttachment()) return;
         if (body.size() > 2 && body.starts_with("\xFF\xFE")) {
             convert(part, codepage::utf16, "Converting text email body from utf16 to utf-8...");
         } else if (isHtml && m_mailCharset.getCodePage() == 0 && isWideHtml(part, body)) {
@@ -130,7 +134,7 @@ private:
     bool isWideHtml(const MimeMessage2& part, std::string_view body) const {
         StringBuffer name;
         constexpr std::string_view opening("<\0", 2), closing(">\0", 2);
-        if (part.isAttachment() || body.find(opening) == body.npos || body.find(closing) == body.npos) return false;
+        if (body.find(opening) == body.npos || body.find(closing) == body.npos) return false;
         getFilename(part, name, m_log);
         return !name.containsNoCase(".doc") && !name.containsNoCase(".pdf");
     }
