@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
 
+#include "ScriptedCarrier.h"
 #include "SshServers.h"
 #include "TempFolder.h"
 #include "core/Logger.h"
@@ -183,6 +184,90 @@ TEST_F(SshTransportTest, OffersCompressionToWhoWantsIt) {
     EXPECT_TRUE(connect(server->port)) << errors();
     EXPECT_TRUE(offersLogin()) << errors();
     EXPECT_TRUE(transport->settings.allowCompression);
+}
+
+// What a server may say before it says who it is.
+TEST_F(SshTransportTest, ReadsIdentifications) {
+    const struct {
+        std::string said;
+        const char* error;  // none: the version is read
+    } cases[] = {
+        {"SSH-2.0-x\r\n", nullptr},
+        {"SSH-1.99-x\n", nullptr},
+        {"Welcome!\r\n\r\nSSH-2.0-x y\r\n", nullptr},
+        {"SSH-1.5-x\r\n", "The older SSH v1.* protocol is not supported."},
+        {"220 ftp ready\r\n", "You are trying to connect to an FTP server."},
+        {std::string(9000, 'x'), "The server's first line is too long."},
+        {std::string(1100, '\n'), "The server sends too many lines before its version."},
+        {"SSH-2.0-x", "Failed to read initial server version string"},
+    };
+    for (auto& [said, error] : cases) {
+        SCOPED_TRACE(said.substr(0, 30));
+        log.ClearLog();
+        const auto connectScript = [&](const SocketParams&, LogBase&) {
+            auto server = makeRef<ScriptedCarrier>();
+            server->arrives(said);
+            server->closes();
+            return Ref<Carrier>(server);
+        };
+        EXPECT_FALSE(transport->sshConnectAndSetup(connectScript, SocketParams(), log));
+        EXPECT_NE(errors().find(error ? error : "The SSH connection was closed."), std::string::npos) << errors();
+        EXPECT_TRUE(error || transport->serverVersion().beginsWith("SSH-"));
+    }
+}
+
+// Cuts or changes what arrives behind a number of bytes.
+class Damage final : public Carrier {
+public:
+    Damage(Ref<Carrier> below, size_t at, bool cuts) : m_below(std::move(below)), m_at(at), m_cuts(cuts) {}
+    bool receive(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) override {
+        if (m_cuts && m_received >= m_at) return !(io.found.closed = true);
+        if (m_cuts) most = std::min(most, m_at - m_received);
+        const size_t start = out.getSize();
+        if (!m_below->receive(most, out, timeoutMs, io, log)) return false;
+        const size_t count = out.getSize() - start;
+        if (!m_cuts && m_at >= m_received && m_at < m_received + count) out.getData()[start + m_at - m_received] ^= 4;
+        m_received += count;
+        return true;
+    }
+    bool send(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
+              LogBase& log) override {
+        return m_below->send(bytes, sent, timeoutMs, io, log);
+    }
+    bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) override {
+        return m_below->waitReadable(timeoutMs, io, log);
+    }
+    bool isConnected(LogBase& log) override { return m_below->isConnected(log); }
+    bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) override {
+        return m_below->close(waitMs, abortive, io, log);
+    }
+    Carrier* below() const override { return m_below.get(); }
+
+private:
+    const Ref<Carrier> m_below;
+    const size_t m_at;
+    const bool m_cuts;
+    size_t m_received = 0;
+};
+
+// Wherever something is cut off or changed, the connection ends, and the log says why. What no key protects yet may
+// change unseen where it means nothing: the padding of the first packets.
+TEST_F(SshTransportTest, EndsWhereSomethingIsDamaged) {
+    const auto server = startSshd(folder);
+    transport->idleTimeoutMs = 200;
+    for (size_t at = 1; at < 1350; at += 37)
+        for (const bool cuts : {true, false}) {
+            SCOPED_TRACE(std::to_string(at) + (cuts ? " cut" : " changed"));
+            log.ClearLog();
+            const auto connectDamaged = [&](const SocketParams& io, LogBase& socketLog) {
+                auto socket = makeRef<QuarvelSocket>();
+                EXPECT_TRUE(socket->connectSocket("127.0.0.1", server->port, {}, io, socketLog));
+                return Ref<Carrier>(makeRef<Damage>(socket, at, cuts));
+            };
+            const bool connected = transport->sshConnectAndSetup(connectDamaged, SocketParams(), log);
+            EXPECT_FALSE(cuts && connected && login());
+            EXPECT_TRUE(connected || errors().size() > 300) << errors();
+        }
 }
 
 }  // namespace

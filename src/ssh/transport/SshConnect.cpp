@@ -87,8 +87,7 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
 
     if (!exchangeIdentifications(io, log)) return (close(0, log), false);
     applyVersionQuirks(log);
-    // The server's first packet may have come with its version.
-    if (startExchange(log) && takePackets(log) && awaitKeys(0, io, log)) return true;
+    if (startExchange(log) && awaitKeys(0, io, log)) return true;
     io.logSocketResults("sshKeyExchange", log);
     if (!io.found.aborted && m_exchange) {
         const SshKeyExchange::Step step = m_exchange->step();
