@@ -1,5 +1,6 @@
 #include "platform/NetworkSocket.h"
 
+#include <fcntl.h>
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -171,10 +172,26 @@ int Socket::takeError() {
 }
 
 ptrdiff_t Socket::receive(void* out, size_t size, bool peek) {
-    return repeated([&] { return ::recv(m_number, out, size, peek ? MSG_PEEK : 0); });
+    return repeated([&] { return ::recv(m_number, out, size, MSG_DONTWAIT | (peek ? MSG_PEEK : 0)); });
 }
 
 ptrdiff_t Socket::send(const void* bytes, size_t size) {
+    return repeated([&] { return ::send(m_number, bytes, size, MSG_DONTWAIT | MSG_NOSIGNAL); });
+}
+
+void Socket::allowWaitsInside() {
+    const timeval limit{0, insideMs * 1000};
+    const int flags = ::fcntl(m_number, F_GETFL);
+    m_waitsInside = flags >= 0 && ::setsockopt(m_number, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit) == 0 &&
+                    ::setsockopt(m_number, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) == 0 &&
+                    ::fcntl(m_number, F_SETFL, flags & ~O_NONBLOCK) == 0;
+}
+
+ptrdiff_t Socket::receiveWaiting(void* out, size_t size) {
+    return repeated([&] { return ::recv(m_number, out, size, 0); });
+}
+
+ptrdiff_t Socket::sendWaiting(const void* bytes, size_t size) {
     return repeated([&] { return ::send(m_number, bytes, size, MSG_NOSIGNAL); });
 }
 

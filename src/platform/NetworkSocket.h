@@ -39,7 +39,7 @@ enum NetworkErrorCode : int {
 // Why this thread's last failed call failed.
 int networkError();
 
-// One socket of the system, never blocking, freed with the object. Those who use it share it; so nobody waits on a
+// One socket of the system, freed with the object. Those who use it share it; so nobody waits on a
 // number that the system has given to somebody else.
 class Socket {
 public:
@@ -62,6 +62,13 @@ public:
     ptrdiff_t receive(void* out, size_t size, bool peek = false);
     ptrdiff_t send(const void* bytes, size_t size);
     bool sendTo(const NetworkAddress& address, const void* bytes, size_t size);
+    // The same, with a wait of up to so long inside the call, once that is allowed on a connected socket: a call less
+    // than to wait first. What fails with wouldBlock has waited in vain.
+    static constexpr uint32_t insideMs = 60;
+    void allowWaitsInside();
+    bool waitsInside() const { return m_waitsInside; }
+    ptrdiff_t receiveWaiting(void* out, size_t size);
+    ptrdiff_t sendWaiting(const void* bytes, size_t size);
 
     bool shutdownSending();
     // Whether the peer's system has all that was sent.
@@ -89,6 +96,7 @@ private:
 
     const int m_number;
     const bool m_ipv6;
+    bool m_waitsInside = false;
 };
 
 // The IPv4 address from which this machine would reach the world. Nothing is sent for it.

@@ -426,3 +426,16 @@ test('small helpers for URLs and pages', () => {
     ['next.html', 'a', null, '/a?b=1&c=2']);
   assert.ok(Math.abs(Date.parse(http.GenTimeStamp()) - Date.now()) < 5000);
 });
+
+test('a server may answer while it still reads', async (t) => {
+  const size = 30_000_000;
+  for (const files of [null, { cert: certificate('server.pem'), key: certificate('server.key') }]) {
+    const { port } = await serve(t, (files) => {
+      const mirror = (request, response) => request.pipe(response);
+      return files ? https.createServer({ cert: fs.readFileSync(files.cert), key: fs.readFileSync(files.key) }, mirror) : http.createServer(mirror);
+    }, files);
+    const http = Object.assign(new Http(), { RequireSslCertVerify: false });
+    const answer = http.PostBinary(`http${files ? 's' : ''}://127.0.0.1:${port}/`, Buffer.alloc(size, 'x'), 'x/y', false, false);
+    assert.equal(answer?.length, size, http.LastErrorText);
+  }
+});

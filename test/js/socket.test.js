@@ -324,6 +324,17 @@ test('of a hundred sockets the ready ones are found, and members act on the sele
   assert.equal(set.PollDataAvailable(), false);
   assert.ok(set.Close(100));
   assert.equal(set.NumSocketsInSet, 99);
+  set.SelectorIndex = 69;
+  assert.equal(set.ReceiveString(), 'rest');
+  // One whose end was read leaves the set, when the program has had time to answer.
+  set.SelectorIndex = 0;
+  ask(set, [], { end: true });
+  assert.equal(set.SelectForReading(5000), 1);
+  set.SelectorReadIndex = 0;
+  assert.equal(set.ReceiveString(), null);
+  ok(set, set.SendString('answer'));
+  assert.equal(set.SelectForReading(0), 0);
+  assert.equal(set.NumSocketsInSet, 98);
   set.SelectorIndex = 99;  // none: the set itself
   assert.equal(set.IsConnected, false);
   assert.equal(new Socket().SelectForReading(0), -1);

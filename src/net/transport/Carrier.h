@@ -26,7 +26,8 @@ public:
     // Bytes that were received and are held back here or below: the kernel no longer calls them readable.
     virtual bool holdsReceived() const { return below() && below()->holdsReceived(); }
     // Adds what to wait for, beside other things, until a receive or a send may find something new. What it finds may
-    // also be nothing, since the layers share it. False without a connection.
+    // also be nothing, since the layers share it. False without a connection, and when the end has been read: nothing
+    // more comes.
     virtual bool addWaits(QuarvelFdSet& set, int id, bool forReading) {
         return below() && below()->addWaits(set, id, forReading);
     }

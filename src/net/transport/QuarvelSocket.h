@@ -144,7 +144,9 @@ private:
     bool startListening(int backlog, const char* failure, LogBase& log);
 
     // True when the socket is ready, if only to say that it has ended. Else io.found says why not.
-    bool waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    enum Direction { reading, writing, either };
+    bool waitFor(const Handle& socket, Direction direction, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
+    bool failClosing(const SocketParams& io, LogBase& log);
     bool receiveSome(const Handle& socket, size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                      LogBase& log);
     bool endReceiving(const Handle& socket, int error, const SocketParams& io, LogBase& log);

@@ -177,7 +177,7 @@ bool QuarvelSocket::connectTo(const NetworkAddress& address, uint32_t timeoutMs,
             log.LogInfo("Waiting for the connect to complete...");
             log.LogDataLong("connectTimeoutMs", timeoutMs);
         }
-        if (!waitFor(socket, false, timeoutMs, io, log)) {
+        if (!waitFor(socket, writing, timeoutMs, io, log)) {
             if (io.found.timedOut) {
                 log.LogError("timeout waiting for connect to complete;");
                 log.LogDataLong("timeoutMs", timeoutMs);
@@ -191,6 +191,7 @@ bool QuarvelSocket::connectTo(const NetworkAddress& address, uint32_t timeoutMs,
         if (const int error = socket->takeError())
             return (log.LogError("getsockopt indicates an error."), rejected(error));
     }
+    socket->allowWaitsInside();
     m_connected = true;
     m_sendRate.resetPerformanceMon();
     m_receiveRate.resetPerformanceMon();
@@ -339,6 +340,7 @@ bool QuarvelSocket::acceptNextConnection(QuarvelSocket& accepted, const SocketPa
         logWsaError(platform::networkError(), io, log);
         return fail(log, "accept socket call returned INVALID_SOCKET");
     }
+    caller->allowWaitsInside();
     accepted.setHandle(std::move(caller));
     accepted.setSoSndBuf(accepted.m_sendBuffer, log);
     accepted.setSoRcvBuf(accepted.m_receiveBuffer, log);

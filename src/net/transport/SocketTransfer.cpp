@@ -41,6 +41,18 @@ bool isReady(const platform::Socket& socket, bool forReading, uint32_t waitMs) {
     return platform::waitForSockets({&wait, 1}, waitMs) != 0;
 }
 
+bool isReadyEitherWay(const platform::Socket& socket, uint32_t waitMs) {
+    platform::SocketWait waits[] = {{&socket, true}, {&socket, false}};
+    return platform::waitForSockets(waits, waitMs) != 0;
+}
+
+// Whether the first wait can be one inside the call. What is left for others then.
+bool waitsInside(const platform::Socket& socket, const BandwidthThrottle& throttle, uint32_t timeoutMs) {
+    return socket.waitsInside() && throttle.limit() <= 0 && timeoutMs != pollOnce &&
+           (timeoutMs == 0 || timeoutMs > platform::Socket::insideMs);
+}
+uint32_t leftAfterInside(uint32_t timeoutMs) { return timeoutMs ? timeoutMs - platform::Socket::insideMs : 0; }
+
 bool failFatally(const SocketParams& io, const char* text, LogBase& log) {
     io.found.fatal = true;
     return fail(log, text);
@@ -53,17 +65,21 @@ bool failAborted(const SocketParams& io, const char* text, LogBase& log) {
 
 }  // namespace
 
-bool QuarvelSocket::waitFor(const Handle& socket, bool forReading, uint32_t timeoutMs, const SocketParams& io,
+bool QuarvelSocket::failClosing(const SocketParams& io, LogBase& log) {
+    io.found.closed = true;
+    return fail(log, "Another thread is closing this socket.");
+}
+
+bool QuarvelSocket::waitFor(const Handle& socket, Direction direction, uint32_t timeoutMs, const SocketParams& io,
                             LogBase& log) {
     const uint64_t start = platform::tickCount64(), limit = waitLimit(timeoutMs);
     for (;;) {
         const uint64_t waited = std::min(platform::tickCount64() - start, limit);
         const uint32_t step = uint32_t(std::min<uint64_t>(limit - waited, stepMs));
-        const bool ready = isReady(*socket, forReading, timeoutMs == pollOnce ? 0 : step);
-        if (handle() != socket) {
-            io.found.closed = true;
-            return fail(log, "Another thread is closing this socket.");
-        }
+        const uint32_t waitMs = timeoutMs == pollOnce ? 0 : step;
+        const bool ready =
+            direction == either ? isReadyEitherWay(*socket, waitMs) : isReady(*socket, direction == reading, waitMs);
+        if (handle() != socket) return failClosing(io, log);
         if (ready) return true;
         if (timeoutMs == pollOnce || waited >= limit) {
             io.found.timedOut = true;
@@ -80,7 +96,7 @@ bool QuarvelSocket::waitReadable(uint32_t timeoutMs, const SocketParams& io, Log
     io.initFlags();
     const Handle socket = handle();
     if (!socket) return failFatally(io, "Invalid socket.", log);
-    const bool ready = waitFor(socket, true, timeoutMs, io, log);
+    const bool ready = waitFor(socket, reading, timeoutMs, io, log);
     return ready || (io.found.aborted && fail(log, "socket operation aborted by application"));
 }
 
@@ -88,7 +104,7 @@ bool QuarvelSocket::waitWriteable(uint32_t timeoutMs, const SocketParams& io, Lo
     io.initFlags();
     const Handle socket = handle();
     if (!socket) return failFatally(io, "invalid socket, not ready for writing.", log);
-    if (waitFor(socket, false, timeoutMs, io, log)) return true;
+    if (waitFor(socket, writing, timeoutMs, io, log)) return true;
     if (io.found.aborted) return fail(log, "socket write aborted by application..");
     if (!io.found.timedOut || timeoutMs == pollOnce) return false;
     log.LogDataLong("timeoutMs", timeoutMs);
@@ -100,7 +116,7 @@ bool QuarvelSocket::pollReadable(const SocketParams& io, LogBase& log) {
     if (io.queryAbort(log)) return failAborted(io, "Wait for data on socket aborted by app", log);
     const Handle socket = handle();
     if (!socket) return failFatally(io, "Cannot wait for socket data: not connected (invalid socket)", log);
-    return waitFor(socket, true, pollOnce, io, log);
+    return waitFor(socket, reading, pollOnce, io, log);
 }
 
 // Receiving
@@ -119,16 +135,19 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
                                 const SocketParams& io, LogBase& log) {
     most = pieceUnder(m_throttleDown.limit(), std::min(most, mostAtOnce));
     const uint32_t reserved = uint32_t(std::min<size_t>(most, 4096));
+    bool inside = waitsInside(*socket, m_throttleDown, timeoutMs);
     // After a read that got less than it asked for there is hardly more yet: waiting at once saves a call in vain.
-    for (bool wait = m_drained && timeoutMs != pollOnce;; wait = true) {
+    for (bool wait = !inside && m_drained && timeoutMs != pollOnce;; wait = true) {
         // A peer that never stops sending leaves nothing to wait for.
         if (io.queryAbort(log)) return failAborted(io, "Socket recv aborted by application", log);
-        if (wait && !waitFor(socket, true, timeoutMs, io, log))
+        if (wait && !waitFor(socket, reading, timeoutMs, io, log))
             return io.found.aborted && fail(log, "Socket recv aborted by application");
         if (m_throttleDown.throttle(reserved, io, log))
             return failAborted(io, "Aborted by application while download throttling (2)", log);
         if (m_closing) return fail(log, "Another thread is closing this socket.");
-        const ptrdiff_t count = socket->receive(out.getAppendPtr(most), most);
+        uint8_t* const room = out.getAppendPtr(most);
+        const ptrdiff_t count = inside ? socket->receiveWaiting(room, most) : socket->receive(room, most);
+        if (std::exchange(inside, false)) timeoutMs = leftAfterInside(timeoutMs);
         m_throttleDown.adjustCurrent(std::max<ptrdiff_t>(count, 0) - int64_t(reserved));
         m_drained = count < ptrdiff_t(most);
         if (count > 0) {
@@ -145,6 +164,7 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
 
 // The peer has closed, or the connection broke. Always false.
 bool QuarvelSocket::endReceiving(const Handle& socket, int error, const SocketParams& io, LogBase& log) {
+    if (handle() != socket) return failClosing(io, log);
     if (error) {
         logWsaError(error, io, log);
         m_connected = false;
@@ -152,7 +172,7 @@ bool QuarvelSocket::endReceiving(const Handle& socket, int error, const SocketPa
     }
     if (log.isVerbose()) log.LogInfo("Connection closed by peer.");
     // Perhaps its own side alone: it may wait for an answer, or for the rest of what another thread sends.
-    if (handle() == socket) m_peerEnded = true;
+    m_peerEnded = true;
     io.found.closed = true;
     return false;
 }
@@ -192,11 +212,14 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
     if (m_bulk.pace(uint32_t(piece.size()), io, log))
         return failAborted(io, "Aborted by application while upload throttling (1c)", log);
 
-    const ptrdiff_t result = socket->send(piece.data(), piece.size());
+    const bool inside = !io.receiver && waitsInside(*socket, m_throttleUp, timeoutMs);
+    const ptrdiff_t result =
+        inside ? socket->sendWaiting(piece.data(), piece.size()) : socket->send(piece.data(), piece.size());
     const int error = result < 0 ? platform::networkError() : 0;
     count = size_t(std::max<ptrdiff_t>(result, 0));
     m_throttleUp.adjustCurrent(int64_t(count) - int64_t(piece.size()));
     if (result >= 0) return true;
+    if (handle() != socket) return failClosing(io, log);
     if (error != platform::wouldBlock) {
         // A server that refuses a long body says so and closes: its answer may have come just now.
         if (io.receiver) feedReceiver(socket, io, log);
@@ -204,12 +227,14 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
         logWsaError(error, io, log);
         log.LogDataLong("send_size", int64_t(piece.size()));
         io.found.fatal = true;
-        if (handle() == socket) setHandle(nullptr);
+        setHandle(nullptr);
         return false;
     }
     if (timeoutMs == pollOnce) return !(io.found.sendWouldBlock = true);
     m_bulk.wouldBlock();
-    if (waitFor(socket, false, timeoutMs, io, log)) return true;
+    // A server that answers while it reads stops reading when nobody takes its answer.
+    const Direction direction = io.receiver && !m_receiving && !m_peerEnded ? either : writing;
+    if (waitFor(socket, direction, inside ? leftAfterInside(timeoutMs) : timeoutMs, io, log)) return true;
     if (io.found.aborted) return fail(log, "Socket send aborted by application");
     if (!io.found.timedOut) return fail(log, "Socket send failed.");
     log.LogDataLong("idleTimeoutMs_wf", timeoutMs);
@@ -317,7 +342,7 @@ bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, cons
 // Many sockets
 
 bool QuarvelSocket::addWaits(QuarvelFdSet& set, int id, bool forReading) {
-    return set.addSocketWithId(*this, id, forReading);
+    return !(forReading && m_peerEnded) && set.addSocketWithId(*this, id, forReading);
 }
 
 bool QuarvelFdSet::addSocketWithId(const QuarvelSocket& socket, int id, bool forReading) {

@@ -5,7 +5,7 @@
 #include "core/GlobalSettings.h"
 #include "core/TextBlock.h"
 #include "core/Wildcard.h"
-#include "net/transport/QuarvelSocket.h"
+#include "net/transport/QuarvelFdSet.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -176,10 +176,14 @@ bool SChannelQuarvel::receive(size_t most, DataBuffer& out, uint32_t timeoutMs, 
     // A record may bring nothing: another handshake, or the peer's farewell.
     while (out.getSize() == before) {
         if (!m_protocol.receiveApplicationData(out, timeoutMs, io, log)) {
-            if (m_protocol.isCloseNotifyReceived()) io.setConnectionClosed();
+            if ((m_endWasRead = m_protocol.isCloseNotifyReceived())) io.setConnectionClosed();
             return false;
         }
-        if (out.getSize() == before && m_protocol.isCloseNotifyReceived()) return (io.setConnectionClosed(), false);
+        if (out.getSize() == before && m_protocol.isCloseNotifyReceived()) {
+            m_endWasRead = true;
+            io.setConnectionClosed();
+            return false;
+        }
     }
     if (const size_t came = out.getSize() - before; came > most) {
         m_surplus.append(out.bytes().subspan(before + most));
@@ -251,6 +255,12 @@ bool SChannelQuarvel::waitReadable(uint32_t timeoutMs, const SocketParams& io, L
 
 bool SChannelQuarvel::holdsReceived() const {
     return m_surplus.getViewSize() || m_protocol.holdsApplicationData() || m_endpoint.holdsReceived();
+}
+
+bool SChannelQuarvel::addWaits(QuarvelFdSet& set, int id, bool forReading) {
+    if (!forReading || !m_protocol.isCloseNotifyReceived()) return Carrier::addWaits(set, id, forReading);
+    if (!m_endWasRead) set.addReady(id);
+    return !m_endWasRead;
 }
 
 bool SChannelQuarvel::isConnected(LogBase& log) {

@@ -38,6 +38,7 @@ public:
               LogBase& log) override;
     bool waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBase& log) override;
     bool holdsReceived() const override;
+    bool addWaits(QuarvelFdSet& set, int id, bool forReading) override;
     bool isConnected(LogBase& log) override;
     bool sendFinOnly(LogBase& log) override;
     bool close(uint32_t waitMs, bool abortive, const SocketParams& io, LogBase& log) override;
@@ -58,7 +59,7 @@ private:
     TlsProtocol m_protocol;
     DataBufferView m_surplus;    // of the last record, beyond what was asked for
     QuarvelCritSec m_receiving;  // held while somebody reads records
-    std::atomic<bool> m_sendBroken{false};
+    std::atomic<bool> m_sendBroken{false}, m_endWasRead{false};
     std::atomic<bool> m_serverCertVerified{false};
 };
 

@@ -88,10 +88,27 @@ bool TlsEndpoint::waitReadable(uint32_t timeoutMs, const SocketParams& io, LogBa
     return carrier && carrier->waitReadable(timeoutMs, io, log);
 }
 
+class TlsEndpoint::ReadAhead final : public SocketDataReceiver {
+public:
+    explicit ReadAhead(TlsEndpoint& endpoint) : m_endpoint(endpoint) {}
+    bool socketDataReceived(std::span<const uint8_t> bytes, const SocketParams& io, LogBase&) override {
+        constexpr size_t most = 32 << 20;  // no answer to a part of one record is so long
+        m_endpoint.m_buffered.append(bytes);
+        m_endpoint.m_held += bytes.size();
+        if (m_endpoint.m_held > most) io.receiver = nullptr;
+        return true;
+    }
+
+private:
+    TlsEndpoint& m_endpoint;
+};
+
 bool TlsEndpoint::sendBytes(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
                             LogBase& log) {
     sent = 0;
     ReceiverPause pause(io);  // what arrives now are records too
+    ReadAhead ahead(*this);
+    if (m_readsWhileSending) io.receiver = &ahead;
     const Ref<Carrier> carrier = this->carrier();
     return carrier && carrier->send(bytes, sent, timeoutMs, io, log);
 }

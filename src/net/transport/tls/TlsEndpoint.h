@@ -31,6 +31,9 @@ public:
     // All that is read from now on has to come within this time, however steadily it does. 0: no matter when.
     void setReadLimit(uint32_t ms);
 
+    // While the sender is the reader too: what arrives in the middle of a send waits for the next read. Otherwise a
+    // peer that answers while it reads would wait for us, and we for it.
+    void readWhileSending(bool on) { m_readsWhileSending = on; }
     // Sends all, or fails and tells how many went.
     bool sendBytes(std::span<const uint8_t> bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io,
                    LogBase& log);
@@ -46,6 +49,7 @@ public:
     Ref<Carrier> takeCarrier(DataBuffer& readAhead);
 
 private:
+    class ReadAhead;
     void take(size_t most, DataBuffer& out);
     bool fill(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
@@ -54,6 +58,7 @@ private:
     DataBuffer m_buffered;  // the reader's
     size_t m_taken = 0;     // of these
     uint64_t m_readUntil = 0;
+    bool m_readsWhileSending = false;  // the sender's
     std::atomic<size_t> m_held;
 };
 

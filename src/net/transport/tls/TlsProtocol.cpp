@@ -44,6 +44,7 @@ struct TlsProtocol::Connection {
     bool renegotiateAsAsked(TlsMessageType request, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool receive(DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool processMessages(uint32_t timeoutMs, bool& renegotiated, const SocketParams& io, LogBase& log);
+    bool sendReadingAhead(std::span<const uint8_t> piece, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     bool receiveWhileSending(const SocketParams& io, LogBase& log);
     const TlsAgreement* before() const { return isComplete ? &agreement : nullptr; }
 
@@ -269,24 +270,43 @@ bool TlsProtocol::sendApplicationData(std::span<const uint8_t> bytes, uint32_t t
     if (bytes.empty()) return false;
     while (!bytes.empty()) {
         const auto piece = bytes.first(std::min(bytes.size(), TlsSecurityParams::maxPlainText));
-        if (!c.records.sendApplicationData(piece, timeoutMs, io, log)) return false;
+        // A server may answer before it has all. Where another thread receives, that one will see it.
+        std::unique_lock reading(c.readLock, std::defer_lock);
+        if (!io.receiver || !reading.try_lock()) {
+            if (!c.records.sendApplicationData(piece, timeoutMs, io, log)) return false;
+        } else if (!c.sendReadingAhead(piece, timeoutMs, io, log) ||
+                   (piece.size() < bytes.size() && !c.receiveWhileSending(io, log))) {
+            return false;
+        }
         bytes = bytes.subspan(piece.size());
-        if (io.receiver && !bytes.empty() && !c.receiveWhileSending(io, log)) return false;
     }
     return true;
 }
 
-// A server may answer before it has all. Where another thread receives, that one will see it.
+bool TlsProtocol::Connection::sendReadingAhead(std::span<const uint8_t> piece, uint32_t timeoutMs,
+                                               const SocketParams& io, LogBase& log) {
+    endpoint.readWhileSending(true);
+    const bool sent = records.sendApplicationData(piece, timeoutMs, io, log);
+    endpoint.readWhileSending(false);
+    if (sent) return true;
+    // A server that refuses says so and closes.
+    const SocketFindings found = io.found;
+    if (endpoint.holdsReceived()) receiveWhileSending(io, log);
+    io.found = found;
+    return false;
+}
+
 bool TlsProtocol::Connection::receiveWhileSending(const SocketParams& io, LogBase& log) {
-    const std::unique_lock reading(readLock, std::try_to_lock);
-    if (!reading || (!records.holdsApplicationData() && !endpoint.pollDataAvailable(io, log))) return true;
-    DataBuffer received;
-    if (!receive(received, 10, io, log))
-        return io.hasOnlyTimedOut() || fail(log, "Failed to receive TLS application data while sending.");
-    if (!received.isEmpty() && !io.receiver->socketDataReceived(received.bytes(), io, log))
-        return fail(log, "Aborting the TLS send..");
-    return !records.isCloseNotifyReceived() ||
-           fail(log, "Aborting the TLS send because the peer sent the TLS close-notify alert.");
+    while (records.holdsApplicationData() || endpoint.pollDataAvailable(io, log)) {
+        DataBuffer received;
+        if (!receive(received, 10, io, log))
+            return io.hasOnlyTimedOut() || fail(log, "Failed to receive TLS application data while sending.");
+        if (!received.isEmpty() && !io.receiver->socketDataReceived(received.bytes(), io, log))
+            return fail(log, "Aborting the TLS send..");
+        if (records.isCloseNotifyReceived())
+            return fail(log, "Aborting the TLS send because the peer sent the TLS close-notify alert.");
+    }
+    return true;
 }
 
 bool TlsProtocol::sendCloseNotify(uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
