@@ -36,9 +36,13 @@ public:
     SshChannel& channel() const { return *m_channel; }
 
 private:
+    bool tellEnd(const SocketParams& io, LogBase& log);
+    bool feedReceiver(const SocketParams& io, LogBase& log);
+
     const Ref<SshConnection> m_connection;
     const Ref<SshChannel> m_channel;
     const Ref<Carrier> m_under;  // what carries the SSH connection; none with a script
+    std::atomic<bool> m_endWasRead{false};
 };
 
 }  // namespace quarvel

@@ -78,6 +78,8 @@ public:
     [[nodiscard]] bool send(Bytes bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Sends what the server and the network take now, without a wait: how many bytes that was.
     size_t sendSome(Bytes bytes, LogBase& log);
+    // Whether that gets on now.
+    bool canSend() const;
     // Nothing more comes from us. Both go behind what was sent, without a wait (SshPackets::flush has one).
     bool sendEof(LogBase& log);
     bool sendClose(LogBase& log);
@@ -139,7 +141,6 @@ private:
     bool sendOpen(LogBase& log);
     bool sendEnd(uint8_t type, LogBase& log);
     void widen(size_t taken, LogBase& log);
-    bool canSend() const;
     size_t reserve(size_t wanted);
     bool awaitWindow(uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     struct Asking;
