@@ -55,13 +55,13 @@ bool ClsBinData::AppendByte(int value) {
     return m_data.appendChar(value < 0 || value > 255 ? 255 : uint8_t(value));
 }
 
-bool ClsBinData::appendEncoded(const XString& text, const XString& encoding, bool append) {
+bool ClsBinData::appendEncoded(TextView text, const XString& encoding, bool append) {
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     return encode.decodeString(text, m_data, append, log());
 }
 
-bool ClsBinData::AppendEncoded(const XString& text, const XString& encoding) {
+bool ClsBinData::AppendEncoded(TextView text, const XString& encoding) {
     MethodFrame frame(*this, "AppendEncoded", MethodFrame::brief);
     return appendEncoded(text, encoding, true);
 }

@@ -44,7 +44,7 @@ public:
     bool AppendBinary(const DataBuffer& bytes);
     bool AppendBom(const XString& charset);
     bool AppendByte(int value);
-    bool AppendEncoded(const XString& text, const XString& encoding);
+    bool AppendEncoded(TextView text, const XString& encoding);
     bool AppendEncodedSb(ClsStringBuilder& text, const XString& encoding);
     bool AppendInt2(int value, bool littleEndian);
     bool AppendInt4(int value, bool littleEndian);
@@ -73,7 +73,7 @@ public:
     bool WriteFile(const XString& path);
 
 private:
-    bool appendEncoded(const XString& text, const XString& encoding, bool append);
+    bool appendEncoded(TextView text, const XString& encoding, bool append);
     bool appendText(const XString& text, const XString& charset);
     uint32_t number(int index, size_t size, bool littleEndian) const;
 

@@ -33,6 +33,11 @@ struct Input<double> : PlainInput<Kind::number, double, double> {};
 template <>
 struct Input<const XString&> : PlainInput<Kind::text, XString, const XString&> {};
 template <>
+struct Input<TextView> {
+    static constexpr Param param{Kind::text, false, nullptr, false, true};
+    static TextView get(const Arguments& arguments, size_t i) { return arguments.at<XString>(i); }
+};
+template <>
 struct Input<const XBurnAfterUsing&> {
     static constexpr Param param{Kind::text, false, nullptr, true};
     static const XBurnAfterUsing& get(const Arguments& arguments, size_t i) { return arguments.at<XBurnAfterUsing>(i); }
@@ -162,6 +167,8 @@ template <auto method, class C, class R, class... A>
 struct Call {
     using S = Signature<List<>, A...>;
     using P = Params<typename S::Inputs>;
+    // An event function could make JavaScript move the text.
+    static_assert(!S::progress || !(std::is_same_v<A, TextView> || ...), "Take a text as XString beside events.");
 
     static constexpr Param resultParam() {
         if constexpr (std::is_void_v<typename S::Output>)

@@ -23,7 +23,8 @@ struct Param {
     Kind kind = Kind::none;
     bool optional = false;  // an object that may be none
     const void* cls = nullptr;
-    bool secret = false;  // a text that leaves no trace in memory
+    bool secret = false;   // a text that leaves no trace in memory
+    bool inPlace = false;  // a text that is only looked at, perhaps where the caller has it
 };
 
 // A date on its way, in seconds since 1970 UTC.
@@ -57,6 +58,7 @@ public:
     void makeOwned() {
         for (auto& value : m_values)
             if (auto* bytes = std::get_if<DataBuffer>(&value)) bytes->store().makeOwned();
+        forEachText([](XString& text) { text.getUtf8SbRw().store().makeOwned(); });
     }
 
 private:

@@ -15,11 +15,24 @@ namespace {
 
 constexpr size_t longText = 1 << 18, longestToReuse = 1 << 23;
 
-bool readText(Environment& environment, bool secret, Local<Value> value, Arguments& arguments) {
+// Long texts often stand outside of JavaScript's own memory, where they stay while the call lasts.
+std::string_view textInPlace(Local<String> string) {
+    if (size_t(string->Length()) < longText || !string->IsExternalOneByte()) return {};
+    auto* resource = string->GetExternalOneByteStringResource();
+    const std::string_view text(resource->data(), resource->length());
+    return asciiRun(text) == text.size() ? text : std::string_view();
+}
+
+bool readText(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments) {
+    const bool secret = param.secret;
     Isolate* isolate = environment.isolate();
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
+    if (auto there = param.inPlace ? textInPlace(string) : std::string_view(); !there.empty()) {
+        text.store().borrow(there.data(), there.size());
+        return arguments.add(XString()).takeUtf8Sb(text);
+    }
     text.setSecure(secret);
     auto size = size_t(string->Length());
     if (!secret && size >= longText && size <= environment.spareText.capacity())
@@ -191,7 +204,7 @@ bool readArgument(Environment& environment, const Param& param, Local<Value> val
             return true;
         }
         case Kind::text:
-            return readText(environment, param.secret, value, arguments);
+            return readText(environment, param, value, arguments);
         case Kind::bytes:
             return readBytes(isolate, value, arguments, holder);
         case Kind::date:

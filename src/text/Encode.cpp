@@ -208,10 +208,10 @@ bool _clsEncode::encodeById(int id, std::span<const uint8_t> data, StringBuffer&
     return false;
 }
 
-bool _clsEncode::decodeString(const XString& text, DataBuffer& out, bool append, LogBase& log) {
+bool _clsEncode::decodeString(TextView text, DataBuffer& out, bool append, LogBase& log) {
     if (m_id != uu) return decodeById(m_id, text, out, append, log);
     if (!append) out.clear();
-    if (text.isEmpty()) return true;
+    if (text.empty()) return true;
     StringBuffer mode, name;
     if (!Uu::uuDecodeBlock(text, out, mode, name)) return false;
     m_uuMode.takeSb(mode);

@@ -28,7 +28,7 @@ public:
 
     // With append, the output keeps what it held.
     bool encodeBinary(const DataBuffer& data, XString& out, bool append, LogBase& log) const;
-    bool decodeString(const XString& text, DataBuffer& out, bool append, LogBase& log);
+    bool decodeString(TextView text, DataBuffer& out, bool append, LogBase& log);
     bool encodeString(TextView charset, const XString& text, bool append, XString& out, LogBase& log) const;
     bool decodeToString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
     // With the settings of a new object; what is made is appended. False for a number that is no encoding.

@@ -221,3 +221,18 @@ test('Csv and Python read each other', () => {
   assert.ok(csv.LoadFromString(written));
   assert.deepEqual(rows.map((_, i) => Array.from({ length: csv.GetNumCols(i) }, (_, k) => csv.GetCell(i, k))), rows);
 });
+
+test('long texts are decoded where the host has them', () => {
+  const bytes = Buffer.from(Array.from({ length: 1500000 }, (_, i) => i * i + (i >> 8)));
+  const given = new BinData();
+  given.AppendBinary(bytes);
+  for (const encoding of ['base64', 'base64url', 'modBase64', 'base32', 'hex', 'quoted-printable', 'url', 'uu', 'decList', 'ascii85']) {
+    const text = Buffer.from(given.GetEncoded(encoding)).toString('latin1');  // a text without a zero byte behind it
+    const read = new BinData();
+    assert.ok(read.AppendEncoded(text, encoding), encoding);
+    assert.ok(read.GetBinary().equals(bytes), encoding);
+  }
+  const accents = Buffer.alloc(1 << 21, 0xe9).toString('latin1'), read = new BinData();
+  assert.ok(read.AppendEncoded(accents, 'ansi'));
+  assert.ok(read.GetBinary().equals(Buffer.from(accents)));
+});

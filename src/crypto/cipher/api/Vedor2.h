@@ -180,7 +180,7 @@ public:
     bool Encode(const DataBuffer& bytes, const XString& encoding, XString& out);
     bool EncodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
     bool EncodeInt(int value, int numBytes, bool littleEndian, const XString& encoding, XString& out);
-    bool Decode(const XString& text, const XString& encoding, DataBuffer& out);
+    bool Decode(TextView text, const XString& encoding, DataBuffer& out);
     void DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
     void ReEncode(const XString& text, const XString& fromEncoding, const XString& toEncoding, XString& out);
     bool BytesToString(const DataBuffer& bytes, const XString& charset, XString& out);

@@ -63,7 +63,7 @@ bool ClsVedor2::EncodeInt(int value, int numBytes, bool littleEndian, const XStr
     return frame.finish(encoderOf(encoding).encodeBinary(bytes, out, false, frame.log()));
 }
 
-bool ClsVedor2::Decode(const XString& text, const XString& encoding, DataBuffer& out) {
+bool ClsVedor2::Decode(TextView text, const XString& encoding, DataBuffer& out) {
     MethodFrame frame(*this, "Decode");
     _clsEncode encode = encoderOf(encoding);
     const bool done = encode.decodeString(text, out, false, frame.log());
