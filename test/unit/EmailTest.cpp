@@ -283,3 +283,9 @@ TEST(Email, AnswersQuoteWhoWroteWhat) {
     EXPECT_TRUE(getPlainTextBody(forward->root(), text, quiet));
     EXPECT_TRUE(text.beginsWith("-----Original"));
 }
+
+TEST(Email, ListsAnyNumberOfTexts) {
+    std::string mime = "Content-Type: multipart/alternative; boundary=b\r\n\r\n";
+    for (int i = 0; i < 100'000; ++i) mime += "--b\r\nContent-Type: text/x" + std::to_string(i) + "\r\n\r\nx\r\n";
+    EXPECT_EQ(collectAlternatives(*load(mime)).size(), 100'000u);
+}

@@ -1,6 +1,7 @@
 // Which parts of a mail are its texts.
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/LogBase.h"
 #include "mail/email/EmailParts.h"
@@ -66,14 +67,12 @@ private:
         if (!part.isMultipart() && part.isText() && !isNoText(part)) add(part);
     }
     void add(MimeMessage2& part) {
-        bool isKnown = std::any_of(m_found.begin(), m_found.end(), [&](const MimeMessage2* other) {
-            return other->getContentType().equals(part.getContentType());
-        });
-        if (!isKnown) m_found.push_back(&part);
+        if (m_types.insert(part.getContentType().view()).second) m_found.push_back(&part);
     }
 
     const MimeMessage2& m_top;
     std::vector<MimeMessage2*>& m_found;
+    std::unordered_set<std::string_view> m_types;
 };
 
 // Where a reader looks first: the alternatives, or one part.
