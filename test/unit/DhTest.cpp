@@ -119,6 +119,7 @@ TEST(Dh, RefusesWhatGivesTheSecretAway) {
         ASSERT_EQ(dh.setPG(number(p), number("02")), std::string(p) > "01") << p;
         EXPECT_FALSE(dh.create_E(160, log)) << p;
     }
+    EXPECT_FALSE(dh.setPG(number(std::string(2502, 'F')), number("02")));  // an exchange would take seconds
     ASSERT_TRUE(dh.setPG(number("17"), number("05")) && dh.create_E(160, log));
     EXPECT_TRUE(QuarvelBignum::compare(dh.x, dh.q) < 0 && dh.x.toUInt32() > 1);
 }
@@ -140,7 +141,7 @@ TEST(Dh, NewGroups) {
         EXPECT_EQ(dh.g.toUInt32(), generator == 5 ? 5u : 2u);
     }
     QuarvelDh dh;
-    EXPECT_FALSE(dh.genPG(7, 2) || dh.genPG(32001, 2) || dh.genPG(8, 5));  // no such prime has 8 bits
+    EXPECT_FALSE(dh.genPG(7, 2) || dh.genPG(10001, 2) || dh.genPG(8, 5));  // no such prime has 8 bits
 }
 
 }  // namespace

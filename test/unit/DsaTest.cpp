@@ -89,6 +89,13 @@ TEST(Dsa, RefusesKeysThatCannotBeRight) {
         EXPECT_FALSE(dsaVerifyKey(bad, log));
         EXPECT_NE(log.take(), "");
     }
+    for (MpInt dsa_key::*number : {&dsa_key::p, &dsa_key::q}) {  // each signature would take seconds
+        bad = key();
+        ASSERT_EQ(mp_mul_2d(bad.*number, number == &dsa_key::p ? 9000 : 400, bad.*number), MP_OKAY);
+        ASSERT_EQ(mp_incr(bad.*number), MP_OKAY);
+        EXPECT_FALSE(signs(bad) || dsaVerifyKey(bad, log));
+        EXPECT_NE(log.take().find("The numbers of the DSA key are too large."), std::string::npos);
+    }
     bad = key();
     ASSERT_EQ(mp_incr(bad.p), MP_OKAY);
     EXPECT_FALSE(signs(bad));
@@ -113,7 +120,7 @@ TEST(Dsa, RefusesKeysThatCannotBeRight) {
     ASSERT_TRUE(mpIntFromHex("FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFD1", bad.q));  // a prime
     EXPECT_EQ(testFailed(bad), "TestFailed: 4");
 
-    for (auto [group, modulus] : {std::pair(16, 16), {15, 128}, {512, 600}, {20, 532}}) {
+    for (auto [group, modulus] : {std::pair(16, 16), {15, 128}, {65, 128}, {20, 532}}) {
         EXPECT_FALSE(dsaGenerateKey(group, modulus, bad, log));
         EXPECT_NE(log.take().find("Invalid group size / modulus size"), std::string::npos);
     }

@@ -322,6 +322,27 @@ TEST(Rsa, SignaturesOfBareData) {
     EXPECT_TRUE(log.has("Decoded length is incorrect."));
 }
 
+// A stranger chooses them, and a certificate or a mail has room for many.
+TEST(Rsa, NumbersThatWouldTakeMinutesAreRefused) {
+    const auto numberOfBits = [](int bits, MpInt& out) {
+        return mp_2expt(out, bits - 1) == MP_OKAY && mp_incr(out) == MP_OKAY;
+    };
+    for (auto [modulusBits, exponentBits, accepted] : {std::tuple{16384, 64, true},
+                                                       {16385, 17, false},
+                                                       {3073, 64, true},
+                                                       {3073, 65, false},
+                                                       {3072, 3072, true},
+                                                       {512, 513, false}}) {
+        rsa_key key;
+        ASSERT_TRUE(numberOfBits(modulusBits, key.n) && numberOfBits(exponentBits, key.e));
+        Errors log;
+        DataBuffer out;
+        EXPECT_EQ(Rsa2::rsaExptMod(unhex("05").bytes(), key, RsaHalf::publicKey, true, out, log), accepted)
+            << modulusBits;
+        EXPECT_EQ(log.has("too large"), !accepted);
+    }
+}
+
 // One wrong result of the private operation gives the primes away.
 TEST(Rsa, AFaultyPrivateKeySignsNothing) {
     const DataBuffer hash = digest(HashId::sha256, "message");

@@ -127,8 +127,10 @@ bool Asn1::getInteger(uint32_t& out) const {
     return true;
 }
 
+// Reading takes a time that grows with the square of the size. No key has such numbers.
 bool Asn1::getMpInt(mp_int& out) const {
-    return !m_constructed && !m_content.isEmpty() &&
+    constexpr size_t maxSize = 4096;
+    return !m_constructed && !m_content.isEmpty() && m_content.getSize() <= maxSize &&
            mp_from_ubin(&out, m_content.getData(), m_content.getSize()) == MP_OKAY;
 }
 

@@ -101,7 +101,7 @@ public:
     // Dotted text; any other node gives false and an empty text.
     bool getOid(StringBuffer& out) const;
     bool getInteger(uint32_t& out) const;
-    bool getMpInt(mp_int& out) const;  // the content as an unsigned number
+    bool getMpInt(mp_int& out) const;  // the content as an unsigned number, as long as keys have
     // Of a primitive node, without a copy.
     Bytes content() const { return m_content.bytes(); }
     size_t contentSize() const;

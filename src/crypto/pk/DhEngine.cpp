@@ -40,7 +40,12 @@ void modpPrime(const ModpGroup& group, QuarvelBignum& out) {
 
 // Groups
 
-bool QuarvelDh::deriveBounds() { return p.shiftRightInto(1, q) && xMask.setAllOnesMask(q); }
+// A larger group, from a peer, would only cost time.
+constexpr uint32_t maxGroupBits = 10000;
+
+bool QuarvelDh::deriveBounds() {
+    return p.bitLength() <= maxGroupBits && p.shiftRightInto(1, q) && xMask.setAllOnesMask(q);
+}
 
 bool QuarvelDh::useKnownPrime(int index, LogBase&) {
     *this = QuarvelDh();
@@ -59,7 +64,7 @@ bool QuarvelDh::setPGBytes(const DataBuffer& newP, const DataBuffer& newG) {
 }
 
 bool QuarvelDh::genPG(int bits, int generator) {
-    if (bits < 8 || bits > 32000) return false;
+    if (bits < 8 || bits > int(maxGroupBits)) return false;
     *this = QuarvelDh();
     // With these remainders of p, the generator makes all the numbers whose square root exists, or all.
     const uint32_t wanted = generator == 5 ? 5 : 2, step = wanted == 5 ? 10 : 24, remainder = wanted == 5 ? 3 : 11;

@@ -17,7 +17,6 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t maxModulusSize = 2048;  // bytes; a larger one, from outside, would only cost time
 constexpr size_t sshNumberSize = 20;
 // With any group that deserves the name the first try gives a signature.
 constexpr int maxTries = 100;
@@ -26,8 +25,7 @@ constexpr int maxTries = 100;
 class Group {
 public:
     bool open(const dsa_key& key, LogBase& log) {
-        return (key.p.byteCount() <= maxModulusSize && mp_cmp(key.q, key.p) == MP_LT && p.setModulus(key.p) &&
-                q.setModulus(key.q)) ||
+        return (key.hasUsualSizes() && mp_cmp(key.q, key.p) == MP_LT && p.setModulus(key.p) && q.setModulus(key.q)) ||
                fail(log, "The numbers of the DSA key are not valid.");
     }
     // g^exponent, in a time that does not tell the exponent.
@@ -98,7 +96,7 @@ bool readHexNumbers(std::initializer_list<std::pair<TextView, MpInt*>> numbers, 
 
 bool dsaGenerateKey(int groupSize, int modulusSize, dsa_key& out, LogBase& log) {
     out.clear();
-    if (groupSize < 16 || groupSize > 511 || groupSize >= modulusSize || modulusSize - groupSize >= 512) {
+    if (groupSize < 16 || groupSize > 64 || groupSize >= modulusSize || modulusSize - groupSize >= 512) {
         log.LogDataLong("GroupSize", groupSize);
         log.LogDataLong("ModulusSize", modulusSize);
         return fail(log, "Invalid group size / modulus size");
@@ -151,7 +149,8 @@ bool dsaSetKeyExplicit(int groupSize, TextView p, TextView q, TextView g, TextVi
     if (!readHexNumbers({{p, &out.p}, {q, &out.q}, {g, &out.g}, {x, &out.x}}, log)) return false;
     out.isPrivate = true;
     out.groupSize = groupSize;
-    return (secretPowerMod(out.g, out.x, std::max(out.x.bitCount(), out.q.bitCount()), out.p, out.y) ||
+    return ((out.hasUsualSizes() &&
+             secretPowerMod(out.g, out.x, std::max(out.x.bitCount(), out.q.bitCount()), out.p, out.y)) ||
             fail(log, "The numbers of the DSA key are not valid.")) &&
            dsaVerifyKey(out, log);
 }
@@ -169,6 +168,7 @@ bool dsaVerifyKey(const dsa_key& key, LogBase& log) {
         return fail(log, "The DSA key is not valid.");
     };
     log.LogInfo("Verifying key...");
+    if (!key.hasUsualSizes()) return fail(log, "The numbers of the DSA key are too large.");
     if (!isProbablePrime(key.q)) return fail(log, "q is not prime");
     log.LogInfo("Good, Q is prime as expected.");
     if (!isProbablePrime(key.p)) return fail(log, "p is not prime");

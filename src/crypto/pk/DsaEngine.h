@@ -6,7 +6,7 @@ namespace quarvel {
 
 // DSA (FIPS 186-4): keys, signatures, their check.
 
-// Sizes are in bytes. The group has 16 to 511, the modulus more, by less than 512.
+// Sizes are in bytes. The group has 16 to 64, the modulus more, by less than 512.
 bool dsaGenerateKey(int groupSize, int modulusSize, dsa_key& out, LogBase& log);
 bool dsaGenerateKeyFromParams(const DataBuffer& paramsDer, int groupSize, dsa_key& out, LogBase& log);
 // p, q and g alone.

@@ -129,7 +129,7 @@ bool dsa_key::loadDsaPkcs8Asn(const Asn1& root, LogBase& log) {
     if (!readInteger(data->content(), x, quiet)) mpIntFromBytes(data->content(), x);
     isPrivate = true;
     takePkcs8Attributes(root);
-    return finishLoading(secretPowerMod(g, x, std::max(x.bitCount(), q.bitCount()), p, y) ||
+    return finishLoading((hasUsualSizes() && secretPowerMod(g, x, std::max(x.bitCount(), q.bitCount()), p, y)) ||
                          fail(log, "The numbers of the DSA key are not valid."));
 }
 

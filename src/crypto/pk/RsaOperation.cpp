@@ -10,8 +10,14 @@ namespace quarvel {
 
 namespace {
 
-// A peer's key may claim any size, and the time grows with its square.
-constexpr int maxModulusBits = 16384;
+// A stranger's key may have numbers of any size. The time grows with the square of the modulus, and with the exponent:
+// of a large modulus an exponent of any size would take minutes.
+bool isTooCostly(const rsa_key& key) {
+    constexpr int maxModulusBits = 16384, anyExponentBits = 3072, maxExponentBits = 64;
+    const int modulusBits = key.n.bitCount();
+    return modulusBits > maxModulusBits ||
+           key.e.bitCount() > (modulusBits > anyExponentBits ? maxExponentBits : modulusBits);
+}
 
 // One prime's part of the private operation, on a number multiplied by blind^e, which hides it from whoever measures.
 struct PrimePart {
@@ -55,9 +61,9 @@ bool privatePower(const Montgomery& modulus, const Words& x, const rsa_key& key,
 
 bool Rsa2::rsaExptMod(Bytes input, const rsa_key& key, RsaHalf half, bool zeroExtend, DataBuffer& out, LogBase& log) {
     if (half == RsaHalf::privateKey && !key.isPrivate) return fail(log, "Private key required, but not provided");
+    if (isTooCostly(key)) return fail(log, "The modulus or the exponent of the key is too large.");
     Montgomery modulus;
-    if (key.getModulusBitLen() > maxModulusBits || !modulus.setModulus(key.n))
-        return fail(log, "The modulus of the key is even or too large.");
+    if (!modulus.setModulus(key.n)) return fail(log, "The modulus of the key is even.");
     MpInt number;
     mpIntFromBytes(input, number);
     if (mp_cmp(number, key.n) == MP_GT) return false;
