@@ -27,12 +27,11 @@ protected:
     }
     // Loads a message and checks it for this content, or for its own.
     bool check(const DataBuffer& der, const std::string* detached = nullptr) {
-        SystemCerts store;
         content.clear();
-        if (!message.loadPkcs7Der(der, Pkcs7::signedDataType, &store, log)) return false;
-        if (!detached) return message.verifyOpaqueSignature(content, options, store, nullptr, log);
+        if (!message.loadPkcs7Der(der, Pkcs7::signedDataType, nullptr, log)) return false;
+        if (!detached) return message.verifyOpaqueSignature(content, options, nullptr, log);
         _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(detached->data()), detached->size()});
-        return message.verifyDetachedSignature(source, options, store, nullptr, log);
+        return message.verifyDetachedSignature(source, options, nullptr, log);
     }
     std::string signers() {
         std::string names;
@@ -135,19 +134,40 @@ TEST_F(CmsCheck, RefusesTheSignatureOfAnotherKey) {
     issue("mallory", "-newkey rsa:2048", "-set_serial 77 -subj /CN=bob");
     issue("bob", "-newkey rsa:2048", "-set_serial 77 -subj /CN=bob");
     sign("mallory", "-nocerts");
-    SystemCerts store;
-    store.addCertificate(load("bob"), log);
+    const auto store = makeRef<SystemCerts>();
+    store->addCertificate(load("bob"), log);
     _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-    ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, &store, log));
-    EXPECT_FALSE(message.verifyDetachedSignature(source, options, store, nullptr, log));
+    ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, store.get(), log));
+    EXPECT_FALSE(message.verifyDetachedSignature(source, options, nullptr, log));
     EXPECT_EQ(signers(), "bob@");  // who it says it is: for a log, not for trust
 
     // With the right one in the message, the other one in the store is no harm.
     sign("mallory");
-    ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, &store, log));
+    ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, store.get(), log));
     source.rewindSource();
-    EXPECT_TRUE(message.verifyDetachedSignature(source, options, store, nullptr, log));
+    EXPECT_TRUE(message.verifyDetachedSignature(source, options, nullptr, log));
     EXPECT_TRUE(std::ranges::equal(message.getSignerCert(0)->x509()->der(), load("mallory")->x509()->der()));
+}
+
+// Anybody can put certificates into a message, and make it end in a failure.
+TEST_F(CmsCheck, BroughtCertificatesServeTheMessageAlone) {
+    issue("root");
+    issue("bob", "-newkey rsa:2048", "", "root");
+    sign("bob", "-certfile root.pem");
+    std::string changed = text;
+    changed[4] = '9';
+    const auto store = makeRef<SystemCerts>(), other = makeRef<SystemCerts>();
+    for (const std::string* content : {&text, &changed}) {
+        _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(content->data()), content->size()});
+        ASSERT_TRUE(message.loadPkcs7Der(bytes("message.der"), Pkcs7::signedDataType, store.get(), log));
+        EXPECT_EQ(message.verifyDetachedSignature(source, options, nullptr, log), content == &text);
+        ExtPtrArrayRc<Certificate> chain;
+        bool reachesRoot = false;
+        EXPECT_TRUE(message.store()->buildCertChain(message.getSignerCert(0), true, chain, reachesRoot, log));
+        EXPECT_TRUE(reachesRoot && chain.getSize() == 2);
+        EXPECT_TRUE(other->mergeSysCerts(*message.store(), log));
+        EXPECT_EQ(store->certificates().size() + other->certificates().size(), 0u);
+    }
 }
 
 TEST_F(CmsCheck, LetsNothingStandBesideTheDigest) {

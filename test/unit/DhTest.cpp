@@ -119,7 +119,8 @@ TEST(Dh, RefusesWhatGivesTheSecretAway) {
         ASSERT_EQ(dh.setPG(number(p), number("02")), std::string(p) > "01") << p;
         EXPECT_FALSE(dh.create_E(160, log)) << p;
     }
-    EXPECT_FALSE(dh.setPG(number(std::string(2502, 'F')), number("02")));  // an exchange would take seconds
+    ASSERT_TRUE(dh.setPG(number(std::string(2502, 'F')), number("02")));
+    EXPECT_FALSE(dh.create_E(160, log));  // that would take seconds
     ASSERT_TRUE(dh.setPG(number("17"), number("05")) && dh.create_E(160, log));
     EXPECT_TRUE(QuarvelBignum::compare(dh.x, dh.q) < 0 && dh.x.toUInt32() > 1);
 }

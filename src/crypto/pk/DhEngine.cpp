@@ -40,12 +40,7 @@ void modpPrime(const ModpGroup& group, QuarvelBignum& out) {
 
 // Groups
 
-// A larger group, from a peer, would only cost time.
-constexpr uint32_t maxGroupBits = 10000;
-
-bool QuarvelDh::deriveBounds() {
-    return p.bitLength() <= maxGroupBits && p.shiftRightInto(1, q) && xMask.setAllOnesMask(q);
-}
+bool QuarvelDh::deriveBounds() { return p.shiftRightInto(1, q) && xMask.setAllOnesMask(q); }
 
 bool QuarvelDh::useKnownPrime(int index, LogBase&) {
     *this = QuarvelDh();
@@ -64,7 +59,7 @@ bool QuarvelDh::setPGBytes(const DataBuffer& newP, const DataBuffer& newG) {
 }
 
 bool QuarvelDh::genPG(int bits, int generator) {
-    if (bits < 8 || bits > int(maxGroupBits)) return false;
+    if (bits < 8 || bits > maxGroupBits) return false;
     *this = QuarvelDh();
     // With these remainders of p, the generator makes all the numbers whose square root exists, or all.
     const uint32_t wanted = generator == 5 ? 5 : 2, step = wanted == 5 ? 10 : 24, remainder = wanted == 5 ? 3 : 11;
@@ -90,6 +85,10 @@ bool QuarvelDh::create_E(uint32_t xBits, LogBase& log) {
     E.clear();
     x.clear();
     if (xBits == 0 || xBits > 60000) return false;
+    if (p.bitLength() > maxGroupBits) {
+        log.LogDataLong("dh_p_bits", p.bitLength());
+        return fail(log, "The Diffie-Hellman prime is too large.");
+    }
     MpInt limit, exponent, base, prime, result;
     if (!q.toMpInt(limit) || !g.toMpInt(base) || !p.toMpInt(prime)) return false;
     if (mp_cmp_d(limit, 2) != MP_GT) return fail(log, "The group has no room for a private key.");

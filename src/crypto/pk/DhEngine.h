@@ -10,7 +10,7 @@ class LogBase;
 // One caller uses it at a time.
 class QuarvelDh {
 public:
-    // Groups, of at most 10,000 bits. The first three forget E, K and x.
+    // Groups. The first three forget E, K and x.
     // RFC 2409 and 3526, from 768 to 8192 bits: 1 to 8, any other index means the 1024-bit group.
     bool useKnownPrime(int index, LogBase& log);
     // 14, or for any other number group 2.

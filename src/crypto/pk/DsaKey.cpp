@@ -63,6 +63,10 @@ void dsa_key::clear() {
     pkcs8Attributes.clear();
 }
 
+bool dsa_key::hasUsualSizes() const {
+    return p.bitCount() <= maxGroupBits && q.bitCount() <= 512 && x.bitCount() <= 512;
+}
+
 bool dsa_key::copyFrom(const dsa_key& other) {
     *this = other;
     return true;

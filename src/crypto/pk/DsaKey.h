@@ -20,7 +20,7 @@ public:
     bool copyFrom(const dsa_key& other);
     int getBitLength() const { return p.bitCount(); }
     // Larger numbers, from a stranger, would only cost time.
-    bool hasUsualSizes() const { return p.bitCount() <= 10000 && q.bitCount() <= 512 && x.bitCount() <= 512; }
+    bool hasUsualSizes() const;
 
     // A key that fails to load is empty.
     bool loadAnyXml(ClsXml& xml, LogBase& log);            // DSAKeyValue, DSAPublicKey

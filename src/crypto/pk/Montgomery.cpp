@@ -179,7 +179,9 @@ Words Montgomery::invert(const Words& a) const {
 
 bool secretPowerMod(const mp_int& base, const mp_int& exponent, int exponentBits, const mp_int& modulus, mp_int& out) {
     Montgomery residues;
-    if (!residues.setModulus(modulus) || mp_count_bits(&exponent) > exponentBits) return false;
+    if (mp_count_bits(&modulus) > maxGroupBits || !residues.setModulus(modulus) ||
+        mp_count_bits(&exponent) > exponentBits)
+        return false;
     residues.leave(residues.power(residues.enter(base), wordsFromMpInt(exponent, wordsForBits(size_t(exponentBits)))),
                    out);
     return true;

@@ -47,7 +47,10 @@ private:
     uint64_t m_negativeInverse = 0;
 };
 
-// base^exponent modulo an odd number, with a secret exponent of at most so many bits. False for an even modulus.
+// The prime of a stranger's group may have any size. Beyond this it would take minutes to reckon with.
+constexpr int maxGroupBits = 10000;
+// base^exponent modulo an odd number, with a secret exponent of at most so many bits. False for an even modulus, or one
+// beyond that limit.
 [[nodiscard]] bool secretPowerMod(const mp_int& base, const mp_int& exponent, int exponentBits, const mp_int& modulus,
                                   mp_int& out);
 

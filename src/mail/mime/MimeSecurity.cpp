@@ -96,7 +96,7 @@ private:
             message.contentType() != Pkcs7::signedDataType)
             return signatureFails("Failed to create PKCS7 from DER.");
         bool isGood = isSignatureOf(message, part.getPart(1 - place)->getRawMimeDb().text()) &&
-                      isByExpectedSigner(message, m_info.expectedSigners, m_certs, m_log);
+                      isByExpectedSigner(message, m_info.expectedSigners, m_log);
         recordSigners(message);
         if (!isGood) signatureFails("Failed to verify detached digital signature");
         auto inner = part.detachPart(1 - place);
@@ -111,7 +111,7 @@ private:
     bool isSignatureOf(Pkcs7& message, std::string_view content) {
         auto verify = [&](std::string_view text) {
             _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-            return message.verifyDetachedSignature(source, m_cades, m_certs, nullptr, m_log);
+            return message.verifyDetachedSignature(source, m_cades, nullptr, m_log);
         };
         if (verify(content)) return true;
         SilentLog silent(m_log);
@@ -146,8 +146,8 @@ private:
         if (!data.hasContent) return signatureFails("The signature has no content.");
         if (!canCheck()) return failed;
         DataBuffer content;
-        bool isGood = message.verifyOpaqueSignature(content, m_cades, m_certs, nullptr, m_log) &&
-                      isByExpectedSigner(message, m_info.expectedSigners, m_certs, m_log);
+        bool isGood = message.verifyOpaqueSignature(content, m_cades, nullptr, m_log) &&
+                      isByExpectedSigner(message, m_info.expectedSigners, m_log);
         recordSigners(message);
         if (!isGood) signatureFails("Failed to verify signature (Unwrap Signed Data)");
         if (!replaceBy(part, content)) return signatureFails(tooDeep);
@@ -183,7 +183,7 @@ private:
 
     void recordSigners(const Pkcs7& message) {
         for (int i = 0; i < message.getNumSignerCerts(); ++i) {
-            UnwrapInfo::Signer signer{message.getSignerCert(i), {}};
+            UnwrapInfo::Signer signer{message.getSignerCert(i), {}, message.store()};
             message.getSignerSigningTime(i, signer.signingTime);
             if (signer.certificate) m_info.signers.push_back(std::move(signer));
         }

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "pki/x509/Certificate.h"
+#include "pki/x509/SystemCerts.h"
 
 namespace quarvel {
 
@@ -25,6 +25,7 @@ struct UnwrapInfo {
     struct Signer {
         Ref<Certificate> certificate;
         StringBuffer signingTime;  // YYMMDDhhmmssZ, or empty
+        Ref<SystemCerts> store;    // has the issuers that came with his signature, too
     };
     std::vector<Signer> signers;
     std::vector<Ref<Certificate>> decryptCerts;

@@ -17,7 +17,9 @@ static Ref<Certificate> signerOrFail(const _clsLastSignerCerts& signers, int ind
 Ref<ClsCert> _clsLastSignerCerts::getSignerCert(int index, LogBase& log) const {
     LogContextExitor context(log, "getSignerCert");
     Ref<Certificate> signer = signerOrFail(*this, index, log);
-    return signer ? ClsCert::createFromCert(signer, log) : nullptr;
+    auto cert = signer ? ClsCert::createFromCert(signer, log) : nullptr;
+    if (cert) cert->setSystemCerts(m_store);
+    return cert;
 }
 
 bool _clsLastSignerCerts::getSignerCert2(int index, ClsCert& out, LogBase& log) const {
@@ -26,14 +28,14 @@ bool _clsLastSignerCerts::getSignerCert2(int index, ClsCert& out, LogBase& log) 
     return signer && out.injectCert(signer, log);
 }
 
-Ref<ClsCertChain> _clsLastSignerCerts::getSignerCertChain(int index, Ref<SystemCerts> store, LogBase& log) const {
+Ref<ClsCertChain> _clsLastSignerCerts::getSignerCertChain(int index, LogBase& log) const {
     LogContextExitor context(log, "getSignerCertChain");
     Ref<Certificate> signer = getSignerCertificate(index);
     if (!signer) {
         log.LogError("No signer cert at the given index.");
         return nullptr;
     }
-    return ClsCertChain::constructCertChain(signer, store, false, true, log);
+    return ClsCertChain::constructCertChain(signer, m_store, false, true, log);
 }
 
 }  // namespace quarvel

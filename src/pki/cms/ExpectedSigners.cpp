@@ -6,8 +6,7 @@
 
 namespace quarvel {
 
-bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, SystemCerts& store,
-                        LogBase& log) {
+bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, LogBase& log) {
     if (expected.empty()) return true;
     auto isExpected = [&](const Certificate& certificate) {
         return std::any_of(expected.begin(), expected.end(), [&](const Ref<Certificate>& one) {
@@ -18,7 +17,7 @@ bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expe
     for (int i = 0; i < message.getNumSignerCerts(); ++i) {
         ExtPtrArrayRc<Certificate> chain;
         bool reachesRoot;
-        store.buildCertChain(message.getSignerCert(i), true, chain, reachesRoot, log);
+        message.store()->buildCertChain(message.getSignerCert(i), true, chain, reachesRoot, log);
         for (int link = 0; link < chain.getSize(); ++link)
             if (isExpected(*chain.elementAt(link))) return true;
     }

@@ -8,6 +8,6 @@ class Pkcs7;
 
 // Whether somebody whose signature was found to be good has one of these certificates, or one that they stand behind.
 // With none to expect, anybody will do.
-bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, SystemCerts& store, LogBase& log);
+bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, LogBase& log);
 
 }  // namespace quarvel

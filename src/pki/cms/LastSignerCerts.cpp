@@ -7,6 +7,7 @@ namespace quarvel {
 void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& cms, LogBase& log) {
     LogContextExitor context(log, "setLastSigningCertInfo");
     clearLastSigningCertInfo();
+    m_store = cms.store();
     log.LogDataLong("numCerts", cms.getNumSignerCerts());
     for (int i = 0; i < cms.getNumSignerCerts(); ++i) {
         Signer signer{cms.getSignerCert(i), {}};

@@ -26,10 +26,10 @@ public:
     bool getSignatureSigningTime(int index, QuarvelSysTime& out, LogBase& log) const;
     bool hasSignatureSigningTime(int index, LogBase& log) const;
 
-    // Objects for JavaScript; in pki/api
+    // Objects for JavaScript, which know the issuers that the message brought; in pki/api
     Ref<ClsCert> getSignerCert(int index, LogBase& log) const;
     bool getSignerCert2(int index, ClsCert& out, LogBase& log) const;
-    Ref<ClsCertChain> getSignerCertChain(int index, Ref<SystemCerts> store, LogBase& log) const;
+    Ref<ClsCertChain> getSignerCertChain(int index, LogBase& log) const;
 
 private:
     struct Signer {
@@ -38,6 +38,7 @@ private:
     };
     std::vector<Signer> m_signers;
     CertificateIndex::List m_timestampCerts;
+    Ref<SystemCerts> m_store;  // has their issuers
 };
 
 }  // namespace quarvel

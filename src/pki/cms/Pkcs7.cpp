@@ -133,9 +133,9 @@ bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
         return false;
     while (!signedData.atEnd() && signedData.peek() != DerTag::contextConstructed(0))
         if (!signedData.next(element)) return false;
-    if (signedData.atEnd()) return true;
-    if (!signedData.enter(DerTag::contextConstructed(0), certificates)) return false;
+    if (!signedData.atEnd() && !signedData.enter(DerTag::contextConstructed(0), certificates)) return false;
 
+    CertificateIndex brought;
     for (int number = 0; !certificates.atEnd();) {
         if (!certificates.next(element)) return false;
         const auto certificate =
@@ -153,9 +153,9 @@ bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
         path.append("]");
         log.updateLastJsonDataPrefixed(path, "issuerCN", issuer);
         log.updateLastJsonDataPrefixed(path, "serial", serial);
-        if (store) store->addCertificate(certificate, log);
-        m_signed->certificates.add(certificate);
+        brought.add(certificate);
     }
+    m_signed->store = makeRef<SystemCerts>(Ref(store), std::move(brought));
     return true;
 }
 

@@ -44,7 +44,8 @@ struct Pkcs7_SignedData {
 
     std::vector<AlgorithmIdentifier> digestAlgorithms;
     std::vector<SignerInfo> signers;
-    CertificateIndex certificates;  // that came with the message
+    // What came with the message, and behind it the caller's store.
+    Ref<SystemCerts> store = makeRef<SystemCerts>();
 
     // What the last check found: the certificates of those whose signature is good, and the time that each says, as
     // YYMMDDhhmmssZ or empty. After a failed check: of all who could be found.
@@ -82,9 +83,10 @@ struct Pkcs7_EnvelopedData {
 //
 //     Pkcs7 message;
 //     if (message.loadPkcs7Der(der, Pkcs7::signedDataType, &store, log))
-//         ok = message.verifyOpaqueSignature(content, options, store, io, log);
+//         ok = message.verifyOpaqueSignature(content, options, io, log);
 //
-// One call at a time uses it. Certificates that come with signed data are put into the caller's store while it loads.
+// One call at a time uses it. Certificates that come with signed data serve this message alone: its check, and the
+// chains of its signers. They never join the caller's store.
 class Pkcs7 {
 public:
     using Bytes = std::span<const uint8_t>;
@@ -102,7 +104,7 @@ public:
     explicit Pkcs7(TextView jsonPath = "pkcs7.verify.") : m_jsonPath(jsonPath) {}
 
     // Replaces the message; a failure leaves it empty. Content that lacks its outer structure is taken for the given
-    // type.
+    // type. The store is where certificates are looked for that the message doesn't bring.
     bool loadPkcs7Der(Bytes der, ContentType bareType, SystemCerts* store, LogBase& log);
     bool loadPkcs7Der(const DataBuffer& der, ContentType bareType, SystemCerts* store, LogBase& log) {
         return loadPkcs7Der(der.bytes(), bareType, store, log);
@@ -125,13 +127,12 @@ public:
     const Pkcs7_EnvelopedData* envelopedData() const { return m_enveloped.get(); }
 
     // Checking signatures. True when there is a signer whose signature is good, and the content is what was signed.
-    // Whether to trust him is another question: see SystemCerts.
+    // Whether to trust him is another question: his chain is built by store().
     //
     // The content comes out whatever the verdict.
-    bool verifyOpaqueSignature(DataBuffer& content, const _clsCades& options, SystemCerts& store, const _qvIoParams& io,
-                               LogBase& log);
-    bool verifyDetachedSignature(_qvDataSource& content, const _clsCades& options, SystemCerts& store,
-                                 const _qvIoParams& io, LogBase& log);
+    bool verifyOpaqueSignature(DataBuffer& content, const _clsCades& options, const _qvIoParams& io, LogBase& log);
+    bool verifyDetachedSignature(_qvDataSource& content, const _clsCades& options, const _qvIoParams& io, LogBase& log);
+    Ref<SystemCerts> store() const { return m_signed ? m_signed->store : nullptr; }
     // What the last check found
     int getNumSignerCerts() const { return m_signed ? int(m_signed->checkedSigners.size()) : 0; }
     Ref<Certificate> getSignerCert(int index) const;

@@ -253,7 +253,7 @@ bool SignatureCheck::checkUnsignedAttributes(size_t index) {
         const Asn1 *attribute = attributes->getAsnPart(i), *values = partAt(attribute, "2");
         StringBuffer oid;
         if (oidAt(attribute, "1", oid) && isUniversal(values, Asn1::Tag::set))
-            good = processUnauthAttr(m_data, int(index), oid, *values, path, m_options, m_store, m_log) && good;
+            good = processUnauthAttr(m_data, int(index), oid, *values, path, m_options, m_log) && good;
     }
     return good;
 }
@@ -270,9 +270,9 @@ const CertificateIndex::List& SignatureCheck::findCertificates(const SignerInfo&
     CertificateIndex::List& found = place->second;
     if (!isNew) return found;
     constexpr size_t maxTries = 3;
-    m_data.certificates.find(kind, value, found);
+    m_data.store->brought().find(kind, value, found);
     if (found.size() > maxTries) found.resize(maxTries);
-    auto stored = getSignerInfoCert(signer, m_store, m_log);
+    auto stored = getSignerInfoCert(signer, *m_data.store, m_log);
     const auto isSame = [&](auto& each) { return sameBytes(each->x509()->der(), stored->x509()->der()); };
     if (stored && std::ranges::none_of(found, isSame)) found.push_back(std::move(stored));
     return found;
@@ -328,8 +328,7 @@ bool SignatureCheck::verifySignature(_qvDataSource& content, const _qvIoParams& 
     return true;
 }
 
-bool Pkcs7::verifyOpaqueSignature(DataBuffer& content, const _clsCades& options, SystemCerts& store,
-                                  const _qvIoParams& io, LogBase& log) {
+bool Pkcs7::verifyOpaqueSignature(DataBuffer& content, const _clsCades& options, const _qvIoParams& io, LogBase& log) {
     content.clear();
     if (!m_signed) {
         log.LogError("Cannot verify opaque signature -- not a PKCS7 SignedData object.");
@@ -339,18 +338,18 @@ bool Pkcs7::verifyOpaqueSignature(DataBuffer& content, const _clsCades& options,
     LogContextExitor context(log, "verifyOpaqueSignature");
     content.appendDb(m_signed->content);
     _qvMemoryDataSource source(m_signed->content.bytes());
-    return SignatureCheck(*m_signed, m_jsonPath, options, store, log).verifySignature(source, io);
+    return SignatureCheck(*m_signed, m_jsonPath, options, log).verifySignature(source, io);
 }
 
-bool Pkcs7::verifyDetachedSignature(_qvDataSource& content, const _clsCades& options, SystemCerts& store,
-                                    const _qvIoParams& io, LogBase& log) {
+bool Pkcs7::verifyDetachedSignature(_qvDataSource& content, const _clsCades& options, const _qvIoParams& io,
+                                    LogBase& log) {
     LogContextExitor context(log, "verifyDetachedSignature");
     if (!m_signed) {
         log.LogError("Cannot verify detached signature -- not a PKCS7 SignedData object.");
         log.LogDataLong("m_type", m_type);
         return false;
     }
-    return SignatureCheck(*m_signed, m_jsonPath, options, store, log).verifySignature(content, io);
+    return SignatureCheck(*m_signed, m_jsonPath, options, log).verifySignature(content, io);
 }
 
 }  // namespace quarvel

@@ -31,9 +31,8 @@ class SignatureCheck {
 public:
     using Bytes = std::span<const uint8_t>;
 
-    SignatureCheck(Pkcs7_SignedData& signedData, TextView jsonPath, const _clsCades& options, SystemCerts& store,
-                   LogBase& log)
-        : m_data(signedData), m_jsonPath(jsonPath), m_options(options), m_store(store), m_log(log) {}
+    SignatureCheck(Pkcs7_SignedData& signedData, TextView jsonPath, const _clsCades& options, LogBase& log)
+        : m_data(signedData), m_jsonPath(jsonPath), m_options(options), m_log(log) {}
 
     bool verifySignature(_qvDataSource& content, const _qvIoParams& io);
 
@@ -57,7 +56,6 @@ private:
     Pkcs7_SignedData& m_data;
     const std::string m_jsonPath;
     const _clsCades& m_options;
-    SystemCerts& m_store;
     LogBase& m_log;
     ContentDigests m_digests;
     std::unordered_map<std::string, CertificateIndex::List> m_certificates;  // found so far, by what signers say

@@ -99,9 +99,9 @@ bool isVouchedFor(const Ref<Certificate>& signer, const Certificate& authority, 
     return false;
 }
 
-bool isSignedBy(const Pkcs7& token, const Certificate& authority, SystemCerts& store, LogBase& log) {
+bool isSignedBy(const Pkcs7& token, const Certificate& authority, LogBase& log) {
     for (int i = 0; i < token.getNumSignerCerts(); ++i)
-        if (isVouchedFor(token.getSignerCert(i), authority, store, log)) return true;
+        if (isVouchedFor(token.getSignerCert(i), authority, *token.store(), log)) return true;
     return fail(log, "The timestamp token was not signed by the given authority.");
 }
 
@@ -112,8 +112,8 @@ int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certifica
         return TimestampStatus::unreadable;
     }
     DataBuffer info;
-    if (!token.verifyOpaqueSignature(info, _clsCades(), store, _qvIoParams(), log) ||
-        (authority && !isSignedBy(token, *authority, store, log))) {
+    if (!token.verifyOpaqueSignature(info, _clsCades(), _qvIoParams(), log) ||
+        (authority && !isSignedBy(token, *authority, log))) {
         log.LogError("Timestamp token verification failed.");
         return TimestampStatus::badSignature;
     }
@@ -128,8 +128,8 @@ int readSignedReply(const DataBuffer& reply, SystemCerts& store, const Certifica
     Pkcs7 message;
     DataBuffer contents;
     if (!message.loadPkcs7Der(reply, Pkcs7::signedDataType, &store, log) ||
-        !message.verifyOpaqueSignature(contents, _clsCades(), store, _qvIoParams(), log) ||
-        (authority && !isSignedBy(message, *authority, store, log))) {
+        !message.verifyOpaqueSignature(contents, _clsCades(), _qvIoParams(), log) ||
+        (authority && !isSignedBy(message, *authority, log))) {
         log.LogError("Unexpected ASN.1");
         return TimestampStatus::unreadable;
     }
@@ -228,9 +228,8 @@ void recordValue(const Asn1& value, const std::string& path, LogBase& log) {
 // The token of a time stamp in a signature.
 class TokenCheck {
 public:
-    TokenCheck(Pkcs7_SignedData& signedData, const std::string& path, const _clsCades& options, SystemCerts& store,
-               LogBase& log)
-        : m_signedData(signedData), m_path(path), m_options(options), m_store(store), m_log(log) {}
+    TokenCheck(Pkcs7_SignedData& signedData, const std::string& path, const _clsCades& options, LogBase& log)
+        : m_signedData(signedData), m_path(path), m_options(options), m_log(log) {}
 
     bool check(const Asn1& value, const DataBuffer& signature) {
         LogContextExitor context(m_log, "validateTimestampToken");
@@ -238,10 +237,10 @@ public:
         Pkcs7& token = *m_signedData.timestampToken;
         DataBuffer der, content;
         value.EncodeToDer(der, m_log);
-        if (!token.loadPkcs7Der(der, Pkcs7::signedDataType, &m_store, m_log))
+        if (!token.loadPkcs7Der(der, Pkcs7::signedDataType, m_signedData.store.get(), m_log))
             return fail(m_log, "Failed to create PKCS7 from DER.");
         if (!token.signedData()) return fail(m_log, "The timestamp token is not a CMS SignedData.");
-        const bool isSigned = token.verifyOpaqueSignature(content, m_options, m_store, _qvIoParams(), m_log);
+        const bool isSigned = token.verifyOpaqueSignature(content, m_options, _qvIoParams(), m_log);
         m_log.updateLastJsonBool(m_path + "timestampSignatureVerified", isSigned);
         const bool valid = isSigned && checkInfo(content, signature);
         m_log.LogDataBool("timestampTokenValidated", valid);
@@ -279,7 +278,6 @@ private:
     Pkcs7_SignedData& m_signedData;
     const std::string& m_path;
     const _clsCades& m_options;
-    SystemCerts& m_store;
     LogBase& m_log;
 };
 
@@ -379,7 +377,7 @@ bool createUnauthenticatedAttributes(const DataBuffer& signature, Asn1::Node& ou
 }
 
 bool processUnauthAttr(Pkcs7_SignedData& signedData, int signerIndex, TextView oid, const Asn1& values,
-                       TextView jsonPath, const _clsCades& options, SystemCerts& store, LogBase& log) {
+                       TextView jsonPath, const _clsCades& options, LogBase& log) {
     LogContextExitor context(log, "processUnauthAttr");
     const std::string path = std::string(jsonPath.view()) + "unauthAttr.\"" + std::string(oid.view()) + "\".";
     StringBuffer name;
@@ -389,9 +387,9 @@ bool processUnauthAttr(Pkcs7_SignedData& signedData, int signerIndex, TextView o
     if (!value) return true;
     recordValue(*value, path, log);
     if (oid.view() != timestampTokenOid || !isUniversal(value, Asn1::Tag::sequence)) return true;
-    const bool valid = size_t(signerIndex) < signedData.signers.size() &&
-                       TokenCheck(signedData, path, options, store, log)
-                           .check(*value, signedData.signers[size_t(signerIndex)].signature);
+    const bool valid =
+        size_t(signerIndex) < signedData.signers.size() &&
+        TokenCheck(signedData, path, options, log).check(*value, signedData.signers[size_t(signerIndex)].signature);
     return valid || !options.getValidateTimestampTokens();
 }
 

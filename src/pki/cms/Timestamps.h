@@ -40,6 +40,6 @@ bool createUnauthenticatedAttributes(const DataBuffer& signature, Asn1::Node& ou
 // checks the token of a time stamp, which the SignedData then holds. False for a bad one, when the options ask for good
 // ones.
 bool processUnauthAttr(Pkcs7_SignedData& signedData, int signerIndex, TextView oid, const Asn1& values,
-                       TextView jsonPath, const _clsCades& options, SystemCerts& store, LogBase& log);
+                       TextView jsonPath, const _clsCades& options, LogBase& log);
 
 }  // namespace quarvel

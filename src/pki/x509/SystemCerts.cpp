@@ -25,9 +25,12 @@ Ref<Certificate> firstValid(const List& found) {
 
 }  // namespace
 
+SystemCerts::SystemCerts(Ref<SystemCerts> wider, CertificateIndex brought)
+    : m_wider(std::move(wider)), m_brought(std::move(brought)), m_heapSize(m_brought.heapSize()) {}
+
 bool SystemCerts::addCertificate(Ref<Certificate> certificate, LogBase& log) {
     if (!certificate) return false;
-    keep(certificate)->takeKeyFrom(*certificate, log);
+    add(certificate)->takeKeyFrom(*certificate, log);
     return true;
 }
 
@@ -48,16 +51,31 @@ bool SystemCerts::mergeSysCerts(SystemCerts& other, LogBase& log) {
 }
 
 List SystemCerts::certificates() const {
+    List wider = m_wider ? m_wider->certificates() : List();
     CritSecExitor lock(*this);
-    return m_certs.all();
+    std::erase_if(wider, [&](auto& each) { return m_certs.contains(*each->x509()); });
+    List all = m_certs.all();
+    all.insert(all.end(), wider.begin(), wider.end());
+    return all;
+}
+
+bool SystemCerts::contains(const QuarvelX509& x509) const {
+    if (m_brought.contains(x509) || (m_wider && m_wider->contains(x509))) return true;
+    CritSecExitor lock(*this);
+    return m_certs.contains(x509);
 }
 
 // Searches
 
 List SystemCerts::findOwn(Key key, const std::string& value) const {
+    List wider = m_wider ? m_wider->findOwn(key, value) : List(), brought, found;
+    m_brought.find(key, value, brought);
+    if (m_wider) std::erase_if(brought, [&](auto& each) { return m_wider->contains(*each->x509()); });
     CritSecExitor lock(*this);
-    List found;
     m_certs.find(key, value, found);
+    for (const List* list : {&wider, &brought})
+        std::ranges::copy_if(*list, std::back_inserter(found),
+                             [&](auto& each) { return !m_certs.contains(*each->x509()); });
     return found;
 }
 
@@ -71,12 +89,15 @@ List SystemCerts::findAll(Key key, const std::string& value, LogBase& log) {
     return found;
 }
 
-Ref<Certificate> SystemCerts::keep(Ref<Certificate> found) {
-    if (!found) return nullptr;
+Ref<Certificate> SystemCerts::add(Ref<Certificate> certificate) {
     CritSecExitor lock(*this);
-    found = m_certs.add(std::move(found));
-    m_heapSize.store(m_certs.heapSize(), std::memory_order_relaxed);
-    return found;
+    certificate = m_certs.add(std::move(certificate));
+    m_heapSize.store(m_certs.heapSize() + m_brought.heapSize(), std::memory_order_relaxed);
+    return certificate;
+}
+
+Ref<Certificate> SystemCerts::keep(Ref<Certificate> found) {
+    return !found || contains(*found->x509()) ? found : add(std::move(found));
 }
 
 namespace {

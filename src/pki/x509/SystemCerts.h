@@ -14,6 +14,12 @@ class SystemCerts final : public RefCountedObject {
 public:
     using List = CertificateIndex::List;
 
+    SystemCerts() = default;
+    // For a signed message: searches here find what it brought, and what the wider store has. Anybody can put
+    // certificates into a message, so these join no other store, not even one that takes over what is here.
+    SystemCerts(Ref<SystemCerts> wider, CertificateIndex brought);
+    const CertificateIndex& brought() const { return m_brought; }
+
     // A certificate that is there already stays, and takes the private key that it lacked.
     bool addCertificate(Ref<Certificate> certificate, LogBase& log);
     bool addCertDer(std::span<const uint8_t> der, LogBase& log);
@@ -51,7 +57,12 @@ public:
 private:
     List findAll(CertificateIndex::Key key, const std::string& value, LogBase& log);
     List findOwn(CertificateIndex::Key key, const std::string& value) const;
-    Ref<Certificate> keep(Ref<Certificate> found);  // in the store
+    bool contains(const QuarvelX509& x509) const;
+    Ref<Certificate> add(Ref<Certificate> certificate);
+    Ref<Certificate> keep(Ref<Certificate> found);  // in the store, if it's new here
+
+    const Ref<SystemCerts> m_wider;
+    const CertificateIndex m_brought;
 
     CertificateIndex m_certs;
     std::atomic<size_t> m_heapSize{0};

@@ -52,9 +52,9 @@ bool ClsVedor2::verifyOpaqueSignature(const DataBuffer& given, DataBuffer& out, 
     if (!canCheck(log)) return false;
     if (!message.loadPkcs7Der(der, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
-    const bool good = message.verifyOpaqueSignature(out, setting(&Settings::cades), *store, {}, log);
+    const bool good = message.verifyOpaqueSignature(out, setting(&Settings::cades), {}, log);
     m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, *store, log);
+    const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, log);
     if (!accepted && !log.hasOption("CMS_ALWAYS_EXTRACT")) out.clear();
     return accepted;
 }
@@ -71,14 +71,14 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
     bool good;
     if (content.bytes) {
         _qvMemoryDataSource source(content.bytes->bytes());
-        good = message.verifyDetachedSignature(source, cades, *store, {}, log);
+        good = message.verifyDetachedSignature(source, cades, {}, log);
     } else {
         _qvFileDataSource source;
         if (!source.openDataSourceFile(*content.path, log)) return false;
-        good = message.verifyDetachedSignature(source, cades, *store, {}, log);
+        good = message.verifyDetachedSignature(source, cades, {}, log);
     }
     m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    return good && isByExpectedSigner(message, m_verifyCerts, *store, log);
+    return good && isByExpectedSigner(message, m_verifyCerts, log);
 }
 
 // Detached signatures
@@ -223,17 +223,17 @@ int ClsVedor2::get_NumSignerCerts() const {
 
 Ref<ClsCert> ClsVedor2::GetSignerCert(int index) {
     MethodFrame frame(*this, "GetSignerCert");
-    return withStore(m_lastSigners.snapshot().getSignerCert(index, frame.log()));
+    return m_lastSigners.snapshot().getSignerCert(index, frame.log());
 }
 
 Ref<ClsCert> ClsVedor2::GetLastCert() {
     MethodFrame frame(*this, "GetLastCert");
-    return withStore(m_lastSigners.snapshot().getSignerCert(0, frame.log()));
+    return m_lastSigners.snapshot().getSignerCert(0, frame.log());
 }
 
 Ref<ClsCertChain> ClsVedor2::GetSignerCertChain(int index) {
     MethodFrame frame(*this, "GetSignerCertChain");
-    Ref<ClsCertChain> chain = m_lastSigners.snapshot().getSignerCertChain(index, getSystemCerts(), frame.log());
+    Ref<ClsCertChain> chain = m_lastSigners.snapshot().getSignerCertChain(index, frame.log());
     return frame.finish(bool(chain)) ? chain : nullptr;
 }
 

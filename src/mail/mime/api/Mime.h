@@ -238,8 +238,7 @@ private:
     bool decryptUsingPfx(const DataBuffer& pfx, const XString& password, LogBase& log);
     void beginOwnResults();
     void beginUnwrapping();
-    Ref<ClsCert> certObject(Ref<Certificate> certificate, LogBase& log);
-    Ref<Certificate> signerAt(int index) const;
+    const UnwrapInfo::Signer* signerAt(int index) const;
     StringBuffer signingTimeAt(int index, LogBase& log) const;
 
     Guarded<Settings> m_settings;

@@ -67,7 +67,7 @@ bool ClsMime::addDetachedSignature(TextView method, ClsCert& cert, ClsPrivateKey
         const MimeField& field = *header.getFieldAt(i);
         if (!field.nameEquals("Content-Type")) root->addHeaderField(field.name(), field.value(), log);
     }
-    m_results.signers.push_back({certificate, {}});
+    m_results.signers.push_back({certificate, {}, getSystemCerts()});
     return frame.finish(true);
 }
 
@@ -101,7 +101,7 @@ bool ClsMime::convertToSigned(TextView method, ClsCert& cert, ClsPrivateKey* key
                               log))
         return frame.finish(fail(log, "Failed to create opaque signature."));
     beginOwnResults();
-    m_results.signers.push_back({certificate, {}});
+    m_results.signers.push_back({certificate, {}, getSystemCerts()});
     return frame.finish(true);
 }
 
@@ -312,34 +312,34 @@ int ClsMime::get_NumSignerCerts() const {
     return int(m_results.signers.size());
 }
 
-Ref<ClsCert> ClsMime::certObject(Ref<Certificate> certificate, LogBase& log) {
-    auto cert = ClsCert::createFromCert(std::move(certificate), log);
-    if (cert) cert->setSystemCerts(getSystemCerts());
+static Ref<ClsCert> certObject(const Ref<Certificate>& certificate, Ref<SystemCerts> store, LogBase& log) {
+    auto cert = ClsCert::createFromCert(certificate, log);
+    if (cert) cert->setSystemCerts(std::move(store));
     return cert;
 }
 
-Ref<Certificate> ClsMime::signerAt(int index) const {
-    return index >= 0 && size_t(index) < m_results.signers.size() ? m_results.signers[size_t(index)].certificate
-                                                                  : nullptr;
+const UnwrapInfo::Signer* ClsMime::signerAt(int index) const {
+    return index >= 0 && size_t(index) < m_results.signers.size() ? &m_results.signers[size_t(index)] : nullptr;
 }
 
 Ref<ClsCert> ClsMime::GetSignerCert(int index) {
     MethodFrame frame(*this, "GetSignerCert");
     frame.log().LogDataLong("index", index);
-    return certObject(signerAt(index), frame.log());
+    const UnwrapInfo::Signer* signer = signerAt(index);
+    return signer ? certObject(signer->certificate, signer->store, frame.log()) : nullptr;
 }
 
 Ref<ClsCert> ClsMime::GetEncryptCert(int index) {
     MethodFrame frame(*this, "GetEncryptCert");
     frame.log().LogDataLong("index", index);
     bool isThere = index >= 0 && size_t(index) < m_results.decryptCerts.size();
-    return isThere ? certObject(m_results.decryptCerts[size_t(index)], frame.log()) : nullptr;
+    return isThere ? certObject(m_results.decryptCerts[size_t(index)], getSystemCerts(), frame.log()) : nullptr;
 }
 
 Ref<ClsCertChain> ClsMime::GetSignerCertChain(int index) {
     MethodFrame frame(*this, "GetSignerCertChain");
-    if (Ref<Certificate> signer = signerAt(index))
-        return ClsCertChain::constructCertChain(signer, getSystemCerts(), true, true, frame.log());
+    if (const UnwrapInfo::Signer* signer = signerAt(index))
+        return ClsCertChain::constructCertChain(signer->certificate, signer->store, true, true, frame.log());
     frame.log().LogError("No signer cert at the given index.");
     return nullptr;
 }

@@ -79,12 +79,6 @@ bool TlsClientHandshake::buildClientKeyExchangeDh(SecretBytes& premaster, DataBu
         m_log.LogDataLong("dh_p_bits", primeBits);
         return fail(m_log, "The server's Diffie-Hellman prime is too small.");
     }
-    // Reckoning with it would take minutes.
-    constexpr uint32_t most = 10'000;
-    if (primeBits > most) {
-        m_log.LogDataLong("dh_p_bits", primeBits);
-        return fail(m_log, "The server's Diffie-Hellman prime is too large.");
-    }
     return dh.create_E(uint32_t(server.dhYs.getSize() * 8), m_log) && dh.find_K(peer) &&
            dh.E.appendBigEndian(exchange) && dh.K.appendBigEndian(premaster);
 }
