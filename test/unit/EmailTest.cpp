@@ -4,6 +4,7 @@
 
 #include "MailTree.h"
 #include "PythonJudge.h"
+#include "core/Unicode.h"
 #include "mail/email/Email2.h"
 
 using namespace quarvel;
@@ -288,4 +289,30 @@ TEST(Email, ListsAnyNumberOfTexts) {
     std::string mime = "Content-Type: multipart/alternative; boundary=b\r\n\r\n";
     for (int i = 0; i < 100'000; ++i) mime += "--b\r\nContent-Type: text/x" + std::to_string(i) + "\r\n\r\nx\r\n";
     EXPECT_EQ(collectAlternatives(*load(mime)).size(), 100'000u);
+}
+
+// The only form that has all recipients
+TEST(Email, BecomesXmlAndBack) {
+    auto mail = Email2::createNewObject(quiet);
+    mail->setHeaderField("Subject", "Gr\u00FC\u00DFe & more", quiet);
+    mail->addRecipient(Email2::to, "B, C", "b@example.com", quiet);
+    mail->addRecipient(Email2::bcc, "Hidden \u00C4", "h@example.com", quiet);
+    DataBuffer body;
+    body.appendStr("a < b\r\n\u00FC");
+    mail->setBody(body, true, "text/plain", quiet);
+    StringBuffer xml;
+    ASSERT_TRUE(mail->getXml(true, xml, quiet));
+    auto back = Email2::createFromMimeObject(MimeMessage2::createFromXml(xml, "mime_message", false, quiet), {}, quiet);
+    ASSERT_TRUE(back) << xml.view();
+    EXPECT_EQ(field(*back, "Subject"), "Gr\u00FC\u00DFe & more");
+    ASSERT_EQ(back->recipients(Email2::bcc).getSize(), 1) << xml.view();
+    EXPECT_EQ(back->recipients(Email2::bcc).elementAt(0)->displayName.view(), "Hidden \u00C4");
+    EXPECT_EQ(back->recipients(Email2::to).elementAt(0)->displayName.view(), "B, C");
+    EXPECT_EQ(back->root().getBodyDb().text(), "a < b\r\n\u00FC");
+}
+
+TEST(Email, BecomesAStringOfText) {
+    auto mail = Email2::createFromMimeText(
+        "Subject: \u00FC\r\nContent-Type: text/plain; charset=iso-8859-1\r\n\r\n\xFC", {}, quiet);
+    EXPECT_TRUE(isValidUtf8Text(text([&](auto& out) { mail->getMimeText(out, nullptr, quiet); })));
 }

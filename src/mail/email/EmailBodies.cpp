@@ -174,6 +174,7 @@ void Email2::convertToMultipartX(TextView multipartType, LogBase& log) {
         log.LogDataSb("m_contentType", root().getContentType());
     }
     root().wrapContent(multipartType, log);
+    root().clearCharset(log);
     // A new mail begins with an empty text, which nobody misses.
     const MimeMessage2& inner = *root().getPart(0);
     if (inner.getContentType().equals("text/plain") && inner.getBodyDb().isEmpty() && !inner.isAttachment())

@@ -16,6 +16,7 @@ using Part = MimeMessage2::Part;
 
 void giveEmptyText(MimeMessage2& root, LogBase& log) {
     root.wrapContent("multipart/mixed", log);
+    root.clearCharset(log);
     auto text = MimeMessage2::createNewObject();
     text->setContentType("text/plain", true, log);
     root.prependPart(std::move(text));
