@@ -7,6 +7,7 @@
 #include <fstream>
 #include <set>
 
+#include "Program.h"
 #include "PythonJudge.h"
 #include "mail/email/Email2.h"
 
@@ -65,4 +66,38 @@ while name := data.readline().decode().strip():
             if item not in before: print('  +', ascii(item)[:150])
 )";
     EXPECT_EQ(askPython(program, all), "");
+}
+
+TEST(EmailJudge, FilesOfUuencodeLeaveTheText) {
+    const std::string file = runProgram("sh -c 'seq 1000 | uuencode numbers.txt'");
+    LogNull quiet;
+    auto mail = Email2::createFromMimeText("Subject: x\n\nTwo of them:\n" + file + "\n" + file + "Bye\n", {}, quiet);
+    StringBuffer text;
+    EXPECT_TRUE(getPlainTextBody(mail->root(), text, quiet));
+    text.crlfToLf();
+    EXPECT_EQ(text.view(), "Two of them:\n\nBye\n");
+    ASSERT_EQ(getNumAttachments(mail->root(), quiet), 2);
+    EXPECT_EQ(getAttachment(mail->root(), 1)->getBodyDb().text(), runProgram("seq 1000"));
+    EXPECT_TRUE(getAttachment(mail->root(), 1)->getFilename().equals("numbers.txt"));
+}
+
+// RFC 5322, A.1.2, with the date of A.5
+TEST(EmailJudge, ReadsTheExamplesOfTheStandard) {
+    LogNull quiet;
+    auto mail = Email2::createFromMimeText(
+        "From: \"Joe Q. Public\" <john.q.public@example.com>\r\nTo: Mary Smith <mary@x.test>, jdoe@example.org, Who? "
+        "<one@y.test>\r\nCc: <boss@nil.test>, \"Giant; \\\"Big\\\" Box\" <sysservices@example.net>\r\nDate: Thu,\r\n  "
+        "13\r\n  Feb\r\n    1969\r\n  23:32\r\n      -0330 (Newfoundland Time)\r\n\r\nHi everyone.\r\n",
+        {}, quiet);
+    std::string all;
+    for (Email2::Kind kind : {Email2::to, Email2::cc})
+        for (auto& one : mail->recipients(kind))
+            all += std::string(one->displayName.view()) + " <" + std::string(one->address.view()) + "> ";
+    EXPECT_EQ(all,
+              "Mary Smith <mary@x.test>  <jdoe@example.org> Who? <one@y.test>  <boss@nil.test> Giant; \"Big\" Box "
+              "<sysservices@example.net> ");
+    StringBuffer name;
+    mail->getFromName(name, quiet);
+    EXPECT_EQ(name.view(), "Joe Q. Public");
+    EXPECT_EQ(mail->getDate().getUnixTime64(), -27723480);
 }
