@@ -165,7 +165,7 @@ TEST_F(SshChannelTest, SendsAsMuchAsTheServerTakes) {
         }
     };
     std::string data;
-    for (int i = 0; i < 60000; ++i) data += char(i * i >> 8), data += char(i);
+    for (uint32_t i = 0; i < 60000; ++i) data += char(i * i >> 8), data += char(i);
     size_t count = 0;
     ASSERT_TRUE(channel->send(bytesOf(data), count, 20000, io, log));
     EXPECT_TRUE(received == data && count == data.size());
