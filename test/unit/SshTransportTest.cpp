@@ -3,12 +3,16 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
 
+#include <thread>
+
 #include "ScriptedCarrier.h"
 #include "SshServers.h"
 #include "TempFolder.h"
 #include "core/Logger.h"
+#include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/Ed25519.h"
 #include "crypto/pk/SshWire.h"
+#include "ssh/transport/SshConnection.h"
 #include "ssh/transport/SshMessages.h"
 
 namespace quarvel {
@@ -184,6 +188,51 @@ TEST_F(SshTransportTest, OffersCompressionToWhoWantsIt) {
     EXPECT_TRUE(connect(server->port)) << errors();
     EXPECT_TRUE(offersLogin()) << errors();
     EXPECT_TRUE(transport->settings.allowCompression);
+}
+
+// Both sides renew the keys all the time, and nobody who sends or receives is disturbed.
+TEST_F(SshTransportTest, RenewsKeysWhileTenChannelsAreBusy) {
+    constexpr size_t size = 3'000'000;
+    const auto server = startSshd(folder, "RekeyLimit 1M");
+    ASSERT_TRUE(connect(server->port) && login()) << errors();
+    const auto connection = makeRef<SshConnection>(transport);
+
+    std::string numbers;
+    for (int i = 1; i <= 400'000; ++i) numbers += std::to_string(i) + '\n';
+    std::atomic<int> busy = 10, whole = 0, renewed = 0;
+    const auto use = [&](int number) {
+        LogNull ownLog;
+        const SocketParams io;
+        const std::string sent(size, char('a' + number));
+        uint8_t digest[32];
+        doHash(sent.data(), sent.size(), digest, HashId::sha256);
+        StringBuffer expected;
+        DataBuffer(digest).toHexSb(expected);
+        expected.toLowerCase();
+
+        size_t count = 0;
+        DataBuffer received;
+        const auto channel = connection->openChannel(SshChannelOpening(), 60000, io, ownLog);
+        const bool isDone =
+            channel && channel->sendReqExec("sha256sum; seq 1 400000", 60000, io, ownLog) &&
+            channel->send({reinterpret_cast<const uint8_t*>(sent.data()), size}, count, 60000, io, ownLog) &&
+            channel->sendEof(ownLog);
+        for (bool isOpen = isDone; isOpen;) {
+            isOpen = channel->await([](const auto& status) { return status.dataSize > 0 || status.isClosed(); }, 60000,
+                                    io, ownLog) &&
+                     channel->take(received) > 0;
+        }
+        const std::string all(received.text());
+        whole += all == std::string(expected.getString()) + "  -\n" + numbers;
+        --busy;
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 10; ++i) threads.emplace_back(use, i);
+    while (busy > 0 && transport->reKey(SocketParams(), log)) ++renewed;
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(whole, 10);
+    EXPECT_GT(renewed, 3);
+    EXPECT_TRUE(transport->isConnected(log)) << errors();
 }
 
 // What a server may say before it says who it is.
