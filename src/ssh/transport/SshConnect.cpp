@@ -67,9 +67,16 @@ Ref<Carrier> SshTransport::sshConnect(const ConnectionSettings& connection, cons
 
 bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sshSetupConnection");
-    // Nobody else uses the connection yet.
-    restart();
-    m_carrier = std::move(carrier);
+    {
+        std::lock_guard lock(m_lock);
+        m_carrier = std::move(carrier);
+    }
+    if (!restart()) {
+        io.found.aborted = true;
+        close(0, log);
+        return fail(log, "Closed by another thread while connecting.");
+    }
+    // Nobody else uses the rest yet.
     m_writer.emplace();
     m_reader.emplace();
     m_unsent.clear();
@@ -87,7 +94,7 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
 
     if (!exchangeIdentifications(io, log)) return (close(0, log), false);
     applyVersionQuirks(log);
-    if (startExchange(log) && awaitKeys(0, io, log)) return true;
+    if (startExchange(log) && awaitFirstKeys(io, log)) return true;
     io.logSocketResults("sshKeyExchange", log);
     if (!io.found.aborted && m_exchange) {
         const SshKeyExchange::Step step = m_exchange->step();

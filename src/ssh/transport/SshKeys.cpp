@@ -23,7 +23,7 @@ bool SshTransport::reKey(const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "reKey");
     const uint64_t before = m_exchanges;
     if (before == 0) return fail(log, "Not yet connected to an SSH server.");
-    return startExchange(log) && awaitKeys(before, io, log);
+    return startExchange(log) && await([=, this] { return m_exchanges > before; }, readTimeoutMs, io, log);
 }
 
 // Sends our KEXINIT, unless an exchange is under way. From now on other messages wait until it has our NEWKEYS.
@@ -43,9 +43,9 @@ bool SshTransport::startExchange(LogBase& log) {
 }
 
 // As long as something comes, the server has not fallen silent.
-bool SshTransport::awaitKeys(uint64_t before, const SocketParams& io, LogBase& log) {
+bool SshTransport::awaitFirstKeys(const SocketParams& io, LogBase& log) {
     for (uint64_t received = m_received;; received = m_received) {
-        if (await([=, this] { return m_exchanges > before; }, idleTimeoutMs, io, log)) return true;
+        if (await([this] { return m_exchanges > 0; }, idleTimeoutMs, io, log)) return true;
         if (!io.hasOnlyTimedOut() || m_received == received) return false;
     }
 }

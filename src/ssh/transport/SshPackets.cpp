@@ -133,7 +133,7 @@ void SshPackets::noticeChange() {
 }
 
 void SshPackets::end(LogBase& log, uint32_t waitMs) {
-    m_ended = true;
+    m_ended = m_endedByUs = true;
     close(waitMs, log);
     noticeChange();
 }
@@ -143,11 +143,13 @@ void SshPackets::disconnected(uint32_t code, TextView reason) {
     m_disconnect.emplace(code, reason.view());
 }
 
-void SshPackets::restart() {
+bool SshPackets::restart() {
     std::lock_guard lock(m_waitLock);
     m_disconnect.reset();
     m_posted = m_gone = 0;
     m_ended = false;
+    if (m_endedByUs) m_ended = true;
+    return !m_ended;
 }
 
 bool SshPackets::getDisconnect(uint32_t& code, StringBuffer& reason) const {

@@ -69,8 +69,8 @@ public:
     // that they take.
     void noticeChange();
 
-    // Ends the connection for all who use it, without DISCONNECT. The server has this long to read to the end and close
-    // too; 0 is at once.
+    // Ends the connection for all who use it, without DISCONNECT, also one that is just being made. The server has this
+    // long to read to the end and close too; 0 is at once.
     void end(LogBase& log, uint32_t waitMs = 0);
     bool hasEnded() const { return m_ended; }
     // What the server's DISCONNECT said, if one has ended the connection. Replaces the outputs.
@@ -100,8 +100,8 @@ protected:
 
     Receiver::Verdict deliver(Bytes payload, LogBase& log);
     void disconnected(uint32_t code, TextView reason);
-    // For a new connection of the same object.
-    void restart();
+    // For another attempt to connect. False when somebody has ended it meanwhile.
+    bool restart();
 
     std::atomic<uint64_t> m_posted{0}, m_gone{0};  // counts of messages
 
@@ -138,7 +138,7 @@ private:
     std::vector<Watcher*> m_watchers;
     std::optional<std::pair<uint32_t, std::string>> m_disconnect;
 
-    std::atomic<bool> m_ended{false};
+    std::atomic<bool> m_ended{false}, m_endedByUs{false};
     std::atomic<uint32_t> m_lastSendTick{0};
     Receiver* m_receiver = nullptr;
     SshSessionLog m_sessionLog;

@@ -71,7 +71,7 @@ private:
 
     // Keys (SshKeys.cpp)
     bool startExchange(LogBase& log);
-    bool awaitKeys(uint64_t before, const SocketParams& io, LogBase& log);
+    bool awaitFirstKeys(const SocketParams& io, LogBase& log);
     bool takeExchangeMessage(Bytes payload, LogBase& log);
     bool installOutgoing(LogBase& log);
     bool installIncoming(LogBase& log);
