@@ -5,37 +5,10 @@
 
 #include "ScriptedSshPackets.h"
 #include "core/Logger.h"
-#include "crypto/pk/SshWire.h"
 #include "ssh/transport/SshConnection.h"
 
 namespace quarvel {
 namespace {
-
-// A message, field by field: numbers are uint32, texts strings, and a char stands for itself.
-template <class... Fields>
-std::string message(int type, const Fields&... fields) {
-    DataBuffer out;
-    out.appendChar(uint8_t(type));
-    [[maybe_unused]] const auto add = [&](const auto& field) {
-        using Field = std::decay_t<decltype(field)>;
-        if constexpr (std::is_same_v<Field, char> || std::is_same_v<Field, bool>)
-            out.appendChar(uint8_t(field));
-        else if constexpr (std::is_integral_v<Field>)
-            packSshUint32(uint32_t(field), out);
-        else
-            packSshStringBytes(
-                {reinterpret_cast<const uint8_t*>(std::string_view(field).data()), std::string_view(field).size()},
-                out);
-    };
-    (add(fields), ...);
-    return std::string(out.text());
-}
-
-uint32_t numberAt(std::string_view text, size_t at) {
-    uint32_t number = 0;
-    for (size_t i = at; i < at + 4; ++i) number = number << 8 | uint8_t(text[i]);
-    return number;
-}
 
 std::span<const uint8_t> bytesOf(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};

@@ -1,6 +1,8 @@
 #include "net/conn/Socket2.h"
 
 #include "net/transport/QuarvelSocket.h"
+#include "ssh/transport/SshConnection.h"
+#include "ssh/transport/SshTransport.h"
 
 namespace quarvel {
 
@@ -24,8 +26,16 @@ void Socket2::setTop(Ref<Carrier> carrier) {
     std::swap(m_top, carrier);
 }
 
+bool Socket2::setTopUnlessClosed(Ref<Carrier> carrier, uint32_t closings) {
+    CritSecExitor lock(m_stackLock);
+    if (m_closings != closings) return false;
+    std::swap(m_top, carrier);
+    return true;
+}
+
 Ref<Carrier> Socket2::takeTop() {
     CritSecExitor lock(m_stackLock);
+    ++m_closings;
     return std::exchange(m_top, nullptr);
 }
 
@@ -51,10 +61,13 @@ Ref<Carrier> Socket2::connectedTop(const SocketParams& io, LogBase& log) const {
     return {};
 }
 
-// What only the socket at the bottom has. A script in a test has none.
+// What only the socket at the bottom has. A script in a test has none. A tunnel has one before anything goes through
+// it.
 template <class Use>
 void Socket2::withTcp(Use use) const {
-    const Ref<Carrier> carrier = top();
+    Ref<Carrier> carrier = top();
+    const Ref<SshConnection> tunnel = carrier ? nullptr : getSshTunnel();
+    if (tunnel && tunnel->transport()) carrier = tunnel->transport()->carrier();
     if (QuarvelSocket* socket = carrier ? carrier->tcp() : nullptr) use(*socket);
 }
 
@@ -83,7 +96,9 @@ bool Socket2::isSocketInvalid() const {
 bool Socket2::checkSocketExists(LogBase& log) const { return !isSocketInvalid() || fail(log, "No socket exists.."); }
 
 void Socket2::logConnectionType(LogBase& log) const {
-    log.LogData("ConnectionType", isTls() ? "SSL/TLS" : "Unencrypted TCP/IP");
+    log.LogData("ConnectionType", getSshTunnel() ? (isTls() ? "TLS inside SSH Tunnel" : "TCP inside SSH Tunnel")
+                                  : isTls()      ? "SSL/TLS"
+                                                 : "Unencrypted TCP/IP");
 }
 
 void Socket2::logSocketOptions(LogBase& log) const {

@@ -16,7 +16,10 @@
 namespace quarvel {
 
 class Certificate;
+class _qvPublicKey;
 class SChannelQuarvel;
+class SshConnection;
+class SshTransport;
 class TlsSessionInfo;
 
 // Called after each piece that sendOnSocketFromSource has sent. False stops it.
@@ -27,7 +30,8 @@ public:
 };
 
 // One connection to a peer, the same for every protocol: a stack of carriers, of which it holds the topmost. TCP is
-// at the bottom; TLS stands on whatever carried the connection when it was started.
+// at the bottom, or a channel of the SSH tunnel that it keeps beside the stack; TLS stands on whatever carried the
+// connection when it was started.
 //
 // One thread may receive while another sends, and any thread may close, which ends both. Connecting and changing the
 // stack is for the owner. Time-outs are those of Carrier.h.
@@ -64,6 +68,21 @@ public:
     // What a server presents with TLS: now, when this connection is converted, or to those it accepts.
     void setServerCertChain(Ref<const SharedCertChain> chain);
     void setSslAcceptableClientCaDnList(const _qvStringTable& names);
+
+    // Through an SSH server. As long as a connection has a tunnel, each connect opens a channel through it, and closing
+    // ends the channel alone. Several may share a tunnel; when the last one lets it go, it ends.
+
+    // Connects to the SSH server, directly or through the settings' proxy. Then a user has to log in.
+    [[nodiscard]] bool sshTunnel(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
+                                 LogBase& log);
+    [[nodiscard]] bool sshAuthenticatePw(const XString& user, const XBurnAfterUsing& password, const SocketParams& io,
+                                         LogBase& log);
+    [[nodiscard]] bool sshAuthenticatePk(const XString& user, const _qvPublicKey& key, const SocketParams& io,
+                                         LogBase& log);
+    // One that is there, with a user logged in, or none. The connection that this object had is closed.
+    void setSshTunnel(Ref<SshConnection> tunnel);
+    Ref<SshConnection> getSshTunnel() const;
+    void sshCloseTunnel(const SocketParams& io, LogBase& log);
 
     // Closing. Clean: TLS takes leave of the peer first. Clean and quick wait for the peer to close too, at most this
     // long; an abortive close does neither.
@@ -230,6 +249,8 @@ private:
     Ref<Carrier> connectedTop(const SocketParams& io, LogBase& log) const;
     Ref<SChannelQuarvel> tls() const;  // the same, where it is TLS
     void setTop(Ref<Carrier> carrier);
+    void endConnecting(LogBase& log);
+    bool setTopUnlessClosed(Ref<Carrier> carrier, uint32_t closings);
     Ref<Carrier> takeTop();
     // False when the connection was closed meanwhile; the new carrier is then closed too.
     bool replaceTop(const Ref<Carrier>& from, Ref<Carrier> to);
@@ -246,6 +267,12 @@ private:
     bool connectThrough(Proxy proxy, TextView host, int port, bool tls, const ConnectionSettings& settings,
                         const SocketParams& io, LogBase& log);
     uint32_t greetingMs(const ConnectionSettings& settings) const;
+    bool connectBelow(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
+                      LogBase& log);
+    bool sshOpenChannel(const Ref<SshConnection>& tunnel, TextView host, int port, const ConnectionSettings& settings,
+                        const SocketParams& io, LogBase& log);
+    bool login(const char* failure, const char* lost, const SocketParams& io, LogBase& log,
+               const std::function<bool(SshConnection&)>& attempt);
     bool openTcp(const ConnectionSettings& settings, const SocketParams& io, LogBase& log,
                  const std::function<bool(QuarvelSocket&)>& connect);
     bool startTls(TextView host, const ConnectionSettings& settings, uint32_t timeoutMs, TlsStart start,
@@ -261,6 +288,9 @@ private:
     mutable QuarvelCritSec m_stackLock;  // of the carriers and the host, held for no wait
     DataBufferView m_received;           // has a lock of its own
     Ref<Carrier> m_top;
+    Ref<SshConnection> m_tunnel;
+    Ref<SshTransport> m_tunnelInMaking;
+    std::atomic<uint32_t> m_closings{0};  // so that who is connecting learns of one
     StringBuffer m_host;
     int m_port = 0;
     std::atomic<uint32_t> m_idleTimeoutMs{30000};

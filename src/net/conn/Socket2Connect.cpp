@@ -5,6 +5,8 @@
 #include "net/transport/QuarvelSocket.h"
 #include "net/transport/SocketErrors.h"
 #include "net/transport/SocksClient.h"
+#include "ssh/transport/SshConnection.h"
+#include "ssh/transport/SshTransport.h"
 
 namespace quarvel {
 
@@ -31,6 +33,8 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
 
 bool Socket2::connectAsSet(TextView host, int port, bool tls, const ConnectionSettings& settings,
                            const SocketParams& io, LogBase& log) {
+    // A proxy was only the way to the SSH server: beside the tunnel goes nothing.
+    if (getSshTunnel()) return connect2(host, port, tls, settings, io, log);
     if (settings.socks.version == 4) return connectThrough(socks4, host, port, tls, settings, io, log);
     if (settings.socks.version == 5) return connectThrough(socks5, host, port, tls, settings, io, log);
 
@@ -98,8 +102,7 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     }
     rememberPeer(host, port);
     auto connectOnce = [&](bool tls13) {
-        return openTcp(settings, io, log,
-                       [&](QuarvelSocket& socket) { return socket.connectSocket(host, port, settings, io, log); }) &&
+        return connectBelow(host, port, settings, io, log) &&
                (!tls ||
                 startTls(host, settings, greetingMs(settings), {true, tls13 || log.hasOption("EnableTls13")}, io, log));
     };
@@ -113,6 +116,13 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     }
     logConnectFailReason(io.found.connectFailReason, log);
     return false;
+}
+
+bool Socket2::connectBelow(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
+                           LogBase& log) {
+    if (const Ref<SshConnection> tunnel = getSshTunnel()) return sshOpenChannel(tunnel, host, port, settings, io, log);
+    return openTcp(settings, io, log,
+                   [&](QuarvelSocket& socket) { return socket.connectSocket(host, port, settings, io, log); });
 }
 
 // The function connects the socket that it is given, which is the connection's already: so closing ends this too.
@@ -141,6 +151,7 @@ bool Socket2::failClosed(const SocketParams& io, LogBase& log) {
 
 bool Socket2::listenOnPort(int& port, int backlog, const ConnectionSettings& settings, const SocketParams& io,
                            LogBase& log) {
+    if (getSshTunnel()) return fail(log, "Cannot bind and listen on an SSH connection.");
     sockCloseNoLog(Closing::quick, 60);
     const Ref<QuarvelSocket> socket = makeRef<QuarvelSocket>();
     if (!socket->listenOnPort(port, backlog, settings, io, log)) return false;
@@ -150,6 +161,7 @@ bool Socket2::listenOnPort(int& port, int backlog, const ConnectionSettings& set
 
 bool Socket2::bindAndListenPortRange(int firstPort, int lastPort, int backlog, int& port,
                                      const ConnectionSettings& settings, LogBase& log) {
+    if (getSshTunnel()) return fail(log, "Cannot bind and listen on an SSH connection.");
     sockCloseNoLog(Closing::quick, 60);
     const Ref<QuarvelSocket> socket = makeRef<QuarvelSocket>();
     if (!socket->bindAndListenPortRange(firstPort, lastPort, backlog, port, settings, log)) return false;
@@ -199,6 +211,7 @@ Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, const ConnectionSettings&
 void Socket2::sockClose(Closing how, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log) {
     m_listening = false;
     const Ref<Carrier> carrier = takeTop();
+    endConnecting(log);
     m_received.clear();
     if (!carrier) return;
     const SocketParams io(monitor);

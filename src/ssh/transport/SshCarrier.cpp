@@ -10,12 +10,12 @@ namespace quarvel {
 using Status = SshChannel::Status;
 
 Ref<SshCarrier> SshCarrier::connect(const Ref<SshConnection>& connection, TextView host, int port, uint32_t timeoutMs,
-                                    const SocketParams& io, LogBase& log) {
+                                    const SocketParams& io, LogBase& log, const std::function<bool()>& isGivenUp) {
     LogContextExitor context(log, "sshOpenChannel");
     if (log.isVerbose()) log.LogInfo("Opening new SSH channel within SSH tunnel.");
     SshChannel::Refusal refusal;
     Ref<SshChannel> channel =
-        connection->openChannel(SshChannelOpening::directTcp(host, port), timeoutMs, io, log, &refusal);
+        connection->openChannel(SshChannelOpening::directTcp(host, port), timeoutMs, io, log, &refusal, isGivenUp);
     if (channel) {
         log.LogDataUint32("clientChannelNum", channel->number());
         if (log.isVerbose()) log.LogInfo("[SSH] Direct TCP/IP channel successfully opened.");

@@ -12,9 +12,9 @@ namespace quarvel {
 // its own data count as his progress.
 class SshCarrier final : public Carrier {
 public:
-    // None when that failed; the log says why.
+    // None when that failed; the log says why. Another thread can give it up (see SshConnection::openChannel).
     static Ref<SshCarrier> connect(const Ref<SshConnection>& connection, TextView host, int port, uint32_t timeoutMs,
-                                   const SocketParams& io, LogBase& log);
+                                   const SocketParams& io, LogBase& log, const std::function<bool()>& isGivenUp = {});
     // Over a channel that is open already
     SshCarrier(Ref<SshConnection> connection, Ref<SshChannel> channel);
 

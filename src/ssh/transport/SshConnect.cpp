@@ -37,6 +37,10 @@ Ref<Carrier> SshTransport::sshConnect(const ConnectionSettings& connection, cons
     io.initFlags();
     io.found.throughProxy = false;
     const Ref<QuarvelSocket> socket = makeRef<QuarvelSocket>();
+    {
+        std::lock_guard lock(m_lock);
+        m_carrier = socket;  // already now: who ends the connection ends this, too
+    }
     socket->setThrottleDown(connection.throttleDown);
     socket->setThrottleUp(connection.throttleUp);
     const TextView host = settings.hostname;

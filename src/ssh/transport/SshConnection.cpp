@@ -55,15 +55,16 @@ Ref<SshChannel> SshConnection::beginChannel(const SshChannelOpening& opening, Lo
 }
 
 Ref<SshChannel> SshConnection::openChannel(const SshChannelOpening& opening, uint32_t timeoutMs, const SocketParams& io,
-                                           LogBase& log, SshChannel::Refusal* refusal) {
+                                           LogBase& log, SshChannel::Refusal* refusal,
+                                           const std::function<bool()>& isGivenUp) {
     Ref<SshChannel> channel = beginChannel(opening, log);
     if (!channel) {
         io.initFlags();
         io.found.closed = true;
         return nullptr;
     }
-    const auto isAnswered = [](const SshChannel::Status& status) {
-        return status.phase != SshChannel::Status::opening || status.disconnected;
+    const auto isAnswered = [&](const SshChannel::Status& status) {
+        return status.phase != SshChannel::Status::opening || status.disconnected || (isGivenUp && isGivenUp());
     };
     if (!channel->await(isAnswered, timeoutMs, io, log)) {
         log.LogError("Error reading channel response.");
@@ -71,6 +72,10 @@ Ref<SshChannel> SshConnection::openChannel(const SshChannelOpening& opening, uin
     }
     const SshChannel::Status status = channel->status();
     if (status.phase == SshChannel::Status::open) return channel;
+    if (status.phase == SshChannel::Status::opening && !status.disconnected) {
+        io.found.aborted = true;
+        return nullptr;
+    }
     if (status.phase == SshChannel::Status::opening) {
         io.found.closed = true;
         log.LogError("The connection ended before the server opened the channel.");

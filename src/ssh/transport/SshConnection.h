@@ -25,10 +25,12 @@ public:
     // Its keys, settings and socket; none with a script.
     SshTransport* transport() const { return m_transport; }
 
-    // None when that failed. Where the server refused, it said why.
+    // None when that failed. Where the server refused, it said why. Another thread can end the wait by noticeChange, if
+    // the function then says that nobody wants the channel any more.
     [[nodiscard]] Ref<SshChannel> openChannel(const SshChannelOpening& opening, uint32_t timeoutMs,
                                               const SocketParams& io, LogBase& log,
-                                              SshChannel::Refusal* refusal = nullptr);
+                                              SshChannel::Refusal* refusal = nullptr,
+                                              const std::function<bool()>& isGivenUp = {});
     // Asks for one without a wait: its status tells when it is open or refused.
     [[nodiscard]] Ref<SshChannel> beginChannel(const SshChannelOpening& opening, LogBase& log);
     // Those that somebody holds, in the order in which they were opened.
@@ -70,6 +72,7 @@ private:
     mutable std::mutex m_lock;                       // of what follows, held for no wait
     std::map<uint32_t, Ref<_qvWeakPtr>> m_channels;  // by their numbers, as long as somebody holds them
     bool m_isLoggingIn = false;
+    bool m_hasLoginService = false;  // whose login it is knows
     std::deque<DataBuffer> m_loginMessages;
 };
 
@@ -83,6 +86,8 @@ public:
     SshLoginMessages& operator=(const SshLoginMessages&) = delete;
 
     explicit operator bool() const { return bool(m_turn); }
+    // The server grants the service once, and some take a second request for an attack.
+    bool& hasService() { return m_connection.m_hasLoginService; }
     // Replaces the output by the next one.
     [[nodiscard]] bool next(DataBuffer& payload, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 

@@ -108,7 +108,6 @@ DataBuffer SshLogin::beginRequest(const XString& user, TextView method) {
     return request;
 }
 
-// Each attempt asks for the service anew.
 bool SshLogin::start() {
     LogContextExitor context(m_log, "requestUserAuthService");
     constexpr const char* service = "ssh-userauth";
@@ -117,6 +116,10 @@ bool SshLogin::start() {
     const SshPackets& packets = m_connection.packets();
     m_messages.reset();
     if (!m_messages.emplace(m_connection, packets.idleTimeoutMs, m_io, m_log)) return false;
+    if (m_messages->hasService()) {
+        failReason = noFailure;
+        return true;
+    }
     DataBuffer request;
     request.appendChar(SshMessage::serviceRequest);
     packSshCString(service, request);
@@ -134,7 +137,7 @@ bool SshLogin::start() {
     }
     m_log.LogInfo("ssh-userauth service accepted.");
     failReason = noFailure;
-    return true;
+    return m_messages->hasService() = true;
 }
 
 // The methods
