@@ -1,5 +1,6 @@
 #pragma once
 
+#include <pwd.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -22,6 +23,17 @@ inline std::string sshHostKey(const std::string& folder, const std::string& type
     if (!std::filesystem::exists(path)) runProgram("ssh-keygen -q -N '' -t " + type + " -f " + path);
     return path;
 }
+
+// The key by which a test logs in as whoever runs it. The servers of its folder allow it.
+inline std::string sshLoginKey(const std::string& folder) {
+    const std::string path = folder + "login_key";
+    if (!std::filesystem::exists(path)) {
+        runProgram("ssh-keygen -q -N '' -t ed25519 -f " + path);
+        std::filesystem::copy(path + ".pub", folder + "authorized_keys");
+    }
+    return path;
+}
+inline std::string sshLoginName() { return ::getpwuid(::getuid())->pw_name; }
 
 // OpenSSH, with further lines of its configuration.
 inline std::unique_ptr<ServerProgram> startSshd(const std::string& folder, const std::string& lines = "",

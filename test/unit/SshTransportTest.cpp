@@ -1,7 +1,6 @@
 #include "ssh/transport/SshTransport.h"
 
 #include <gtest/gtest.h>
-#include <pwd.h>
 
 #include <thread>
 
@@ -10,46 +9,19 @@
 #include "TempFolder.h"
 #include "core/Logger.h"
 #include "crypto/hash/HashDispatch.h"
-#include "crypto/pk/Ed25519.h"
-#include "crypto/pk/SshWire.h"
-#include "ssh/transport/SshConnection.h"
-#include "ssh/transport/SshMessages.h"
+#include "crypto/pk/KeyHolder.h"
+#include "ssh/transport/SshCarrier.h"
+#include "ssh/transport/SshLogin.h"
 
 namespace quarvel {
 namespace {
 
-struct Received final : SshPackets::Receiver {
-    std::mutex lock;
-    std::vector<std::string> messages;
-    Verdict messageReceived(SshPackets::Bytes payload, LogBase&) override {
-        std::lock_guard guard(lock);
-        messages.emplace_back(reinterpret_cast<const char*>(payload.data()), payload.size());
-        return Verdict::taken;
-    }
-    size_t count() {
-        std::lock_guard guard(lock);
-        return messages.size();
-    }
-};
-
 struct SshTransportTest : TempFolder {
     _qvLogger log;
-    Received received;
+    const SocketParams io;
     Ref<SshTransport> transport = makeRef<SshTransport>();
+    Ref<SshConnection> connection;
 
-    uint8_t seed[32] = {7}, publicKey[32];
-    DataBuffer publicBlob;
-
-    void SetUp() override {
-        TempFolder::SetUp();
-        transport->setReceiver(&received);
-        ed25519KeyPairFromSeed(seed, publicKey);
-        packSshCString("ssh-ed25519", publicBlob);
-        packSshStringBytes(publicKey, publicBlob);
-        StringBuffer line("ssh-ed25519 ");
-        publicBlob.encodeDB("base64", line);
-        write("authorized_keys", std::string(line.getString()) + "\n");
-    }
     std::string errors() {
         StringBuffer text;
         log.LastErrorText(text);
@@ -57,52 +29,30 @@ struct SshTransportTest : TempFolder {
     }
     bool connect(int port) {
         log.ClearLog();
+        connection = nullptr;
         transport->settings.port = port;
         transport->settings.hostname.setString("127.0.0.1");
-        return transport->sshConnectAndSetup(ConnectionSettings(), SocketParams(), log);
+        return transport->sshConnectAndSetup(ConnectionSettings(), io, log);
     }
-    // The type of what the server answers; 0: nothing.
-    int ask(const DataBuffer& request) {
-        const size_t before = received.count();
-        const SocketParams io;
-        const bool isAnswered = transport->send("a request", request.bytes(), 20000, io, log) &&
-                                transport->await([&] { return received.count() > before; }, 20000, io, log);
-        return isAnswered ? uint8_t(received.messages.back()[0]) : 0;
-    }
-    // The first answer under the new keys of both directions.
+    // The first answer under the new keys of both directions
     bool offersLogin() {
-        DataBuffer service;
-        service.appendChar(SshMessage::serviceRequest);
-        packSshCString("ssh-userauth", service);
-        return ask(service) == SshMessage::serviceAccept;
+        connection = makeRef<SshConnection>(transport);
+        StringBuffer methods;
+        return SshLogin(*connection, io, log).getAuthMethods(methods);
     }
-    // By the key that the server's folder allows.
     bool login() {
-        uint8_t signature[64];
-        DataBuffer request, text, proof;
-        if (!offersLogin()) return false;
-        request.appendChar(SshMessage::userauthRequest);
-        packSshCString(::getpwuid(::getuid())->pw_name, request);
-        packSshCString("ssh-connection", request);
-        packSshCString("publickey", request);
-        packSshBool(true, request);
-        packSshCString("ssh-ed25519", request);
-        packSshString(publicBlob, request);
-        packSshString(transport->sessionId(), text);
-        text.appendDb(request);
-        ed25519Sign(text.bytes(), seed, publicKey, signature);
-        packSshCString("ssh-ed25519", proof);
-        packSshStringBytes(signature, proof);
-        packSshString(proof, request);
-        return ask(request) == SshMessage::userauthSuccess;
+        connection = makeRef<SshConnection>(transport);
+        _qvPublicKey key;
+        return loadKey(key) && SshLogin(*connection, io, log).sshAuthenticatePk(XString(sshLoginName()), key);
     }
-    // Both directions have the same keys as the server.
+    bool loadKey(_qvPublicKey& key) {
+        DataBuffer file;
+        return file.loadFileUtf8(sshLoginKey(folder), log) && key.loadAnyFormat(file, log);
+    }
+    // Both directions have the same keys as the server: it opens a channel, or says why not.
     bool isInStep() {
-        DataBuffer request;
-        request.appendChar(SshMessage::globalRequest);
-        packSshCString("nobody-knows-this", request);
-        packSshBool(true, request);
-        return ask(request) == SshMessage::requestFailure;
+        SshChannel::Refusal refusal;
+        return connection->openChannel(SshChannelOpening(), 20000, io, log, &refusal) || refusal.code;
     }
 };
 
@@ -123,7 +73,7 @@ TEST_F(SshTransportTest, AgreesWithOpenSsh) {
             const auto server = startSshd(folder, std::string(option) + " " + name);
             EXPECT_TRUE(connect(server->port)) << errors();
             EXPECT_TRUE(login()) << errors();
-            EXPECT_TRUE(transport->reKey(SocketParams(), log)) << errors();
+            EXPECT_TRUE(transport->reKey(io, log)) << errors();
             EXPECT_TRUE(isInStep()) << errors();
         }
 }
@@ -162,10 +112,11 @@ TEST_F(SshTransportTest, AgreesWithOthers) {
         EXPECT_TRUE(connect(server->port)) << errors();
         EXPECT_TRUE(logsIn ? login() : offersLogin()) << errors();
         if (!logsIn) return;
-        EXPECT_TRUE(transport->reKey(SocketParams(), log)) << errors();
+        EXPECT_TRUE(transport->reKey(io, log)) << errors();
         EXPECT_TRUE(isInStep()) << errors();
     };
     check(startDropbear(folder), false);
+    sshLoginKey(folder);
     const std::string keys = "authorized_client_keys='" + folder + "authorized_keys'";
     for (const char* cipher : {"arcfour128", "arcfour256", "blowfish-cbc", "chacha20-poly1305@openssh.com"}) {
         SCOPED_TRACE(cipher);
@@ -190,49 +141,63 @@ TEST_F(SshTransportTest, OffersCompressionToWhoWantsIt) {
     EXPECT_TRUE(transport->settings.allowCompression);
 }
 
-// Both sides renew the keys all the time, and nobody who sends or receives is disturbed.
-TEST_F(SshTransportTest, RenewsKeysWhileTenChannelsAreBusy) {
+// What goes up comes back as its digest, with so many numbers behind it.
+bool isAnsweredRightly(const Ref<SshConnection>& connection, char letter) {
     constexpr size_t size = 3'000'000;
-    const auto server = startSshd(folder, "RekeyLimit 1M");
+    constexpr int count = 400'000;
+    LogNull log;
+    const SocketParams io;
+    const std::string sent(size, letter);
+    DataBuffer digest, received;
+    StringBuffer expected;
+    doHashToDb(sent.data(), size, digest, HashId::sha256);
+    digest.toHexSb(expected);
+    expected.toLowerCase();
+    expected.append("  -\n");
+    for (int i = 1; i <= count; ++i) {
+        expected.appendInt(i);
+        expected.append("\n");
+    }
+    const auto channel = connection->openChannel(SshChannelOpening(), 60000, io, log);
+    size_t sentCount = 0;
+    if (!channel || !channel->sendReqExec("sha256sum; seq 1 " + std::to_string(count), 60000, io, log) ||
+        !channel->send({reinterpret_cast<const uint8_t*>(sent.data()), size}, sentCount, 60000, io, log) ||
+        !channel->sendEof(log))
+        return false;
+    const auto hasNews = [](const auto& status) { return status.dataSize > 0 || status.isClosed(); };
+    while (channel->await(hasNews, 60000, io, log) && channel->take(received) > 0) {
+    }
+    return received.text() == TextView(expected).view();
+}
+
+// Both sides renew the keys all the time, and nobody who sends or receives is disturbed; nor is he through a second
+// server, whose connection runs in a channel of the first.
+TEST_F(SshTransportTest, RenewsKeysWhileTenChannelsAreBusy) {
+    const auto server = startSshd(folder, "RekeyLimit 1M"), second = startSshd(folder, "RekeyLimit 1M");
     ASSERT_TRUE(connect(server->port) && login()) << errors();
-    const auto connection = makeRef<SshConnection>(transport);
-
-    std::string numbers;
-    for (int i = 1; i <= 400'000; ++i) numbers += std::to_string(i) + '\n';
-    std::atomic<int> busy = 10, whole = 0, renewed = 0;
-    const auto use = [&](int number) {
-        LogNull ownLog;
-        const SocketParams io;
-        const std::string sent(size, char('a' + number));
-        uint8_t digest[32];
-        doHash(sent.data(), sent.size(), digest, HashId::sha256);
-        StringBuffer expected;
-        DataBuffer(digest).toHexSb(expected);
-        expected.toLowerCase();
-
-        size_t count = 0;
-        DataBuffer received;
-        const auto channel = connection->openChannel(SshChannelOpening(), 60000, io, ownLog);
-        const bool isDone =
-            channel && channel->sendReqExec("sha256sum; seq 1 400000", 60000, io, ownLog) &&
-            channel->send({reinterpret_cast<const uint8_t*>(sent.data()), size}, count, 60000, io, ownLog) &&
-            channel->sendEof(ownLog);
-        for (bool isOpen = isDone; isOpen;) {
-            isOpen = channel->await([](const auto& status) { return status.dataSize > 0 || status.isClosed(); }, 60000,
-                                    io, ownLog) &&
-                     channel->take(received) > 0;
+    for (const bool isDirect : {true, false}) {
+        SCOPED_TRACE(isDirect);
+        const Ref<SshTransport> first = transport;
+        if (!isDirect) {
+            transport = makeRef<SshTransport>();
+            const auto connectThrough = [&, way = connection](const SocketParams& channelIo, LogBase& channelLog) {
+                return Ref<Carrier>(SshCarrier::connect(way, "127.0.0.1", second->port, 20000, channelIo, channelLog));
+            };
+            ASSERT_TRUE(transport->sshConnectAndSetup(connectThrough, io, log) && login()) << errors();
         }
-        const std::string all(received.text());
-        whole += all == std::string(expected.getString()) + "  -\n" + numbers;
-        --busy;
-    };
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 10; ++i) threads.emplace_back(use, i);
-    while (busy > 0 && transport->reKey(SocketParams(), log)) ++renewed;
-    for (auto& thread : threads) thread.join();
-    EXPECT_EQ(whole, 10);
-    EXPECT_GT(renewed, 3);
-    EXPECT_TRUE(transport->isConnected(log)) << errors();
+        std::atomic<int> busy = 10, right = 0, renewed = 0;
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 10; ++i)
+            threads.emplace_back([&, i] {
+                right += isAnsweredRightly(connection, char('a' + i));
+                --busy;
+            });
+        while (busy > 0 && transport->reKey(io, log) && first->reKey(io, log)) ++renewed;
+        for (auto& thread : threads) thread.join();
+        EXPECT_EQ(right, 10);
+        EXPECT_GT(renewed, 3);
+        EXPECT_TRUE(transport->isConnected(log)) << errors();
+    }
 }
 
 // What a server may say before it says who it is.
@@ -259,7 +224,7 @@ TEST_F(SshTransportTest, ReadsIdentifications) {
             server->closes();
             return Ref<Carrier>(server);
         };
-        EXPECT_FALSE(transport->sshConnectAndSetup(connectScript, SocketParams(), log));
+        EXPECT_FALSE(transport->sshConnectAndSetup(connectScript, io, log));
         EXPECT_NE(errors().find(error ? error : "The SSH connection was closed."), std::string::npos) << errors();
         EXPECT_TRUE(error || transport->serverVersion().beginsWith("SSH-"));
     }
@@ -308,12 +273,13 @@ TEST_F(SshTransportTest, EndsWhereSomethingIsDamaged) {
         for (const bool cuts : {true, false}) {
             SCOPED_TRACE(std::to_string(at) + (cuts ? " cut" : " changed"));
             log.ClearLog();
+            connection = nullptr;
             const auto connectDamaged = [&](const SocketParams& io, LogBase& socketLog) {
                 auto socket = makeRef<QuarvelSocket>();
                 EXPECT_TRUE(socket->connectSocket("127.0.0.1", server->port, {}, io, socketLog));
                 return Ref<Carrier>(makeRef<Damage>(socket, at, cuts));
             };
-            const bool connected = transport->sshConnectAndSetup(connectDamaged, SocketParams(), log);
+            const bool connected = transport->sshConnectAndSetup(connectDamaged, io, log);
             EXPECT_FALSE(cuts && connected && login());
             EXPECT_TRUE(connected || errors().size() > 300) << errors();
         }
