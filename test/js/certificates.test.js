@@ -108,9 +108,9 @@ test('reads names, numbers and keys of every kind', (t) => {
 
 test('keeps a key only with its own certificate, and goes through the forms of files', async (t) => {
   const folder = tempFolder(t), file = (name) => path.join(folder, name);
-  for (const name of ['root', 'ann', 'bob']) {
+  for (const name of ['root', 'ann', 'bob', 'eve']) {
     openssl(folder, 'req', '-x509', '-nodes', '-newkey', 'ed25519', '-keyout', `${name}.key`, '-out', `${name}.pem`,
-      '-subj', `/C=DE/CN=${name}`, ...(name === 'root' ? [] : ['-CA', 'root.pem', '-CAkey', 'root.key']));
+      '-subj', `/C=DE/CN=${name}`, ...(name === 'root' || name === 'eve' ? [] : ['-CA', 'root.pem', '-CAkey', 'root.key']));
   }
   const text = (name) => fs.readFileSync(file(name), 'utf8');
   openssl(folder, 'crl2pkcs7', '-nocrl', '-certfile', 'ann.pem', '-certfile', 'root.pem', '-outform', 'DER', '-out', 'chain.p7b');
@@ -133,6 +133,10 @@ test('keeps a key only with its own certificate, and goes through the forms of f
   const roots = new TrustedRoots();
   assert.ok(roots.AddCert(chain.GetCert(1)));
   assert.ok(chain.IsRootTrusted());
+  const claimed = new JsonObject(), foreign = new CertChain();
+  claimed.Load(JSON.stringify({ x5c: ['eve', 'root'].map((name) => text(name).replace(/-----.*-----|\s/g, '')) }));
+  assert.ok(foreign.LoadX5C(claimed));
+  assert.ok(!foreign.IsRootTrusted());
 
   // The forms of one certificate
   const base64 = ann.GetEncoded();

@@ -56,9 +56,14 @@ TEST_F(EncryptedPkcs8, OpensWhatOpensslProtects) {
         DataBuffer opened;
         EXPECT_TRUE(open(sealed, longPassword, opened, log)) << how << "\n" << log.text;
         EXPECT_EQ(opened.text(), plain) << how;
+        // A file with many keys has one allowance for all of them.
+        PasswordWork work;
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(work.take(maxPasswordRounds, "sha1", 20, log));
+        const auto root = DecodeToAsn(bytesOf(sealed).bytes(), nullptr, log);
+        EXPECT_FALSE(pkcs8_decrypt(*root, longPassword, opened, nullptr, nullptr, work, log)) << how;
         EXPECT_FALSE(open(sealed, "wrong", opened, log)) << how;
         EXPECT_TRUE(opened.isEmpty()) << how;
-        EXPECT_EQ(log.text, "Password may be incorrect.\n") << how;
+        EXPECT_EQ(log.text, "Too many rounds for a password.\nPassword may be incorrect.\n") << how;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "core/LogBase.h"
 #include "net/transport/tls/TlsTrust.h"
 #include "pki/x509/CertificateFile.h"
+#include "pki/x509/NameConstraints.h"
 #include "pki/x509/SystemCerts.h"
 
 using namespace quarvel;
@@ -32,12 +33,43 @@ protected:
     }
 };
 
+std::string hex16(size_t number) {
+    char text[5];
+    std::snprintf(text, sizeof text, "%04zX", number);
+    return text;
+}
+// The name "a", and the name "b"
+std::string excludeManyTimes(size_t count) {
+    std::string out = "nameConstraints=DER:3082" + hex16(5 * count + 4) + "A182" + hex16(5 * count);
+    for (size_t i = 0; i < count; ++i) out += "3003820161";
+    return out;
+}
+std::string nameManyTimes(size_t count) {
+    std::string out = "subjectAltName=DER:3082" + hex16(3 * count);
+    for (size_t i = 0; i < count; ++i) out += "820162";
+    return out;
+}
+
 struct Case {
     const char *authority, *subject, *certificate;
     bool isStricter = false;  // than openssl
 };
 
 }  // namespace
+
+// Else each of many authorities could ask for as much.
+TEST_F(NameConstraintsTest, OneChainHasOneAllowance) {
+    for (const char* name : {"ca.key", "leaf.key"})
+        openssl(std::string("ecparam -name prime256v1 -genkey -noout -out ") + name);
+    issue(excludeManyTimes(800), "/CN=x", nameManyTimes(800));
+    const auto authority = readCertificate("ca.pem"), leaf = readCertificate("leaf.pem");
+    ASSERT_TRUE(authority && leaf);
+    const NameConstraints limits(*authority->x509());
+    NameConstraints::Work work, other;
+    EXPECT_TRUE(limits.allow(*leaf->x509(), false, work));
+    EXPECT_FALSE(limits.allow(*leaf->x509(), false, work));
+    EXPECT_TRUE(limits.allow(*leaf->x509(), false, other));
+}
 
 // As openssl judges, or more strictly where a name could still be used outside what is allowed.
 TEST_F(NameConstraintsTest, KeepAuthoritiesToTheirNames) {
@@ -49,11 +81,7 @@ TEST_F(NameConstraintsTest, KeepAuthoritiesToTheirNames) {
     const char* directory = "nameConstraints=permitted;dirName:dir";
     const char* uri = "nameConstraints=permitted;URI:.example.org,permitted;URI:example.org";
     // Nobody waits until each of 1100 names was held against each of 1100 limits.
-    std::string manyLimits = "nameConstraints=DER:30821580A182157C", manyNames = "subjectAltName=DER:30820CE4";
-    for (int i = 0; i < 1100; ++i) {
-        manyLimits += "3003820161";
-        manyNames += "820162";
-    }
+    const std::string manyLimits = excludeManyTimes(1100), manyNames = nameManyTimes(1100);
     const Case cases[] = {
         {manyLimits.c_str(), "/CN=x", manyNames.c_str()},
         {manyLimits.c_str(), "/CN=x", "subjectAltName=DNS:b"},

@@ -82,13 +82,6 @@ bool refuseOid(const char* message, const StringBuffer& oid, LogBase& log) {
     return false;
 }
 
-bool areRoundsAllowed(uint32_t rounds, LogBase& log) {
-    if (rounds <= maxPasswordRounds) return true;
-    log.LogError("Too many rounds for a password.");
-    log.LogDataUint32("iterationCount", rounds);
-    return false;
-}
-
 // With the right password this is what comes out. Padding that is not valid is still there.
 bool isDecrypted(const DataBuffer& encrypted, const DataBuffer& plain, bool hasPadding) {
     if (hasPadding && plain.getSize() == encrypted.getSize()) return false;
@@ -106,11 +99,13 @@ bool openJks(const Sealed& sealed, TextView password, DataBuffer& out, LogBase& 
     return jksDecrypt(sealed.data, password, out, log) && isDecrypted(sealed.data, out, false);
 }
 
-bool openPkcs12(const Sealed& sealed, TextView password, DataBuffer& out, const Pkcs12Encryption& how, LogBase& log) {
+bool openPkcs12(const Sealed& sealed, TextView password, DataBuffer& out, const Pkcs12Encryption& how,
+                PasswordWork& work, LogBase& log) {
     XBurnAfterUsing text;
     text.setFromUtf8(password);
     for (auto form : {Pkcs12Password::whole, Pkcs12Password::cut}) {
         if (form == Pkcs12Password::cut && text.getNumChars() < 32) break;
+        if (!work.take(how.rounds, how.hashName, size_t(how.keyBits) / 8, log)) return false;
         LogNull quiet;
         if (decryptPkcs12(sealed.data, password, out, how, form, quiet) &&
             isDecrypted(sealed.data, out, how.cipherId != CipherId::arc4))
@@ -119,7 +114,8 @@ bool openPkcs12(const Sealed& sealed, TextView password, DataBuffer& out, const 
     return fail(log, "Password may be incorrect.");
 }
 
-bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password, DataBuffer& out, LogBase& log) {
+bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password, DataBuffer& out, PasswordWork& work,
+               LogBase& log) {
     if (log.isVerbose()) log.LogInfo("pbes1...");
     if (oid.equals(jksOid)) return openJks(sealed, password, out, log);
     Pkcs12Encryption how;
@@ -130,8 +126,8 @@ bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password,
     const Asn1* parameters = sequenceAt(*sealed.algorithm, 1);
     if (!parameters || !octetsAt(*parameters, 0, how.salt) || !integerAt(*parameters, 1, how.rounds))
         return fail(log, "The parameters of the key's encryption are damaged.");
-    if (!areRoundsAllowed(how.rounds, log)) return false;
-    if (isPkcs12) return openPkcs12(sealed, password, out, how, log);
+    if (isPkcs12) return openPkcs12(sealed, password, out, how, work, log);
+    if (!work.take(how.rounds, scheme ? scheme->hashName : "md5", 16, log)) return false;
 
     const int rounds = int(how.rounds);
     const bool ok = scheme ? Pbes1Decrypt(sealed.data, out, password, scheme->hashName, scheme->cipherId,
@@ -172,13 +168,13 @@ struct Pbes2 {
     }
 };
 
-bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Protection& protection, LogBase& log) {
+bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Protection& protection,
+               PasswordWork& work, LogBase& log) {
     if (log.isVerbose()) log.LogInfo("pbes2...");
     const Asn1* parameters = sequenceAt(*sealed.algorithm, 1);
     Pbes2 how;
     if (!parameters || !how.readKeyDerivation(*parameters, log) || !how.readCipher(*parameters))
         return fail(log, "The parameters of the key's encryption are damaged.");
-    if (!areRoundsAllowed(how.rounds, log)) return false;
 
     const Prf* prf = how.prfOid.isEmpty() ? prfs : findByOid(prfs, how.prfOid);
     if (!prf) return refuseOid("Unsupported HMAC-hash OID", how.prfOid, log);
@@ -204,6 +200,7 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
         DataBuffer salt;
         if (filledUp && how.salt.getSize() < 8) salt.appendCharN(0, 8 - how.salt.getSize());
         if (!filledUp && how.salt.getSize() >= 8) break;
+        if (!work.take(how.rounds, prf->hashName, keySize, log)) return false;
         salt.appendDb(how.salt);
         if (Pbes2Decrypt(sealed.data, out, password, prf->hashName, cipher->cipherId, int(keySize) * 8,
                          int(how.rc2Bits), salt, int(how.rounds), how.iv, log) &&
@@ -229,15 +226,25 @@ bool findSealed(const Asn1& root, Sealed& out, StringBuffer& algorithmOid) {
     return out.algorithm && oidAt(*out.algorithm, 0, algorithmOid) && data && joinPieces(*data, out.data);
 }
 
-bool open(const Asn1& root, TextView password, DataBuffer& out, Pkcs8Protection& protection, LogBase& log) {
+bool open(const Asn1& root, TextView password, DataBuffer& out, Pkcs8Protection& protection, PasswordWork& work,
+          LogBase& log) {
     Sealed sealed;
     StringBuffer oid;
     if (!findSealed(root, sealed, oid)) return fail(log, "Invalid ASN.1 for PKCS8.");
-    return oid.equals(pbes2Oid) ? openPbes2(sealed, password, out, protection, log)
-                                : openPbes1(sealed, oid, password, out, log);
+    return oid.equals(pbes2Oid) ? openPbes2(sealed, password, out, protection, work, log)
+                                : openPbes1(sealed, oid, password, out, work, log);
 }
 
 }  // namespace
+
+bool PasswordWork::take(uint32_t rounds, TextView hashName, size_t keySize, LogBase& log) {
+    // Longer keys take several digests a round, and MD2 takes a hundred times as long as others.
+    const uint64_t cost = rounds * std::max<uint64_t>(keySize / 32, 1) * (hashName.view() == "md2" ? 100 : 1);
+    if (rounds <= maxPasswordRounds && cost <= m_left) return (m_left -= cost, true);
+    log.LogError("Too many rounds for a password.");
+    log.LogDataUint32("iterationCount", rounds);
+    return false;
+}
 
 bool isPkcs8Encrypted(const Asn1& root) {
     if (root.numAsnParts() != 2 && root.numAsnParts() != 3) return false;
@@ -248,7 +255,7 @@ bool isPkcs8Encrypted(const Asn1& root) {
 }
 
 bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPublicKey* key, Pkcs8Protection* protection,
-                   LogBase& log) {
+                   PasswordWork& work, LogBase& log) {
     LogContextExitor context(log, "pkcs8_decrypt");
     out.secureClear();
     out.setSecure(true);
@@ -266,7 +273,7 @@ bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPubl
         if (log.isVerbose()) log.LogInfo("PKCS8 is not encrypted.");
         return key && key->loadAnyAsn(root, log);
     }
-    bool ok = open(root, password, out, found, log);
+    bool ok = open(root, password, out, found, work, log);
     if (ok && key && !key->loadAnyDer(out, log)) ok = fail(log, "Password may be incorrect.");
     if (!ok) out.secureClear();
     if (protection) *protection = std::move(found);

@@ -14,6 +14,16 @@ namespace quarvel {
 // More rounds than this are refused before anything is computed: a small file could ask for hours.
 constexpr uint32_t maxPasswordRounds = 10'000'000;
 
+// What all the keys of one file may ask for together.
+class PasswordWork {
+public:
+    // False, with the reason in the log, when these rounds would be too many.
+    [[nodiscard]] bool take(uint32_t rounds, TextView hashName, size_t keySize, LogBase& log);
+
+private:
+    uint64_t m_left = 3 * uint64_t(maxPasswordRounds);
+};
+
 // Whether this is an EncryptedPrivateKeyInfo, or the EncryptedContentInfo of a CMS message.
 bool isPkcs8Encrypted(const Asn1& root);
 
@@ -24,7 +34,12 @@ struct Pkcs8Protection {
 // Opens PBES2, PBES1, the PKCS#12 algorithms and the protectors of Java's key stores. The output is the DER of what was
 // protected, normally a PrivateKeyInfo. With a key to load it also goes there, and then unprotected input will do.
 bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPublicKey* key, Pkcs8Protection* protection,
-                   LogBase& log);
+                   PasswordWork& work, LogBase& log);
+inline bool pkcs8_decrypt(const Asn1& root, TextView password, DataBuffer& out, _qvPublicKey* key,
+                          Pkcs8Protection* protection, LogBase& log) {
+    PasswordWork work;
+    return pkcs8_decrypt(root, password, out, key, protection, work, log);
+}
 
 // An EncryptedPrivateKeyInfo by PBES2, with 2048 rounds.
 bool getPkcs8Encrypted(const DataBuffer& pkcs8, TextView password, DataBuffer& out, const KeyEncryption& how,

@@ -96,7 +96,8 @@ bool ClsCertChain::verifyCertSignatures(bool expiredOnesFail, LogBase& log) cons
 bool ClsCertChain::isRootTrusted(LogBase& log) const {
     const auto last = getCertPtr(get_NumCerts() - 1);
     if (!last) return fail(log, "The certificate chain is empty.");
-    return isTrustedRoot(*last->x509());
+    // Anybody can put a root behind his own certificate.
+    return isTrustedRoot(*last->x509()) && verifyCertSignatures(false, log);
 }
 
 Ref<const SharedCertChain> SharedCertChain::createFromClsCertChain(ClsCertChain& chain, LogBase&) {

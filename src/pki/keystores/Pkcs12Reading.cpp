@@ -74,6 +74,7 @@ private:
     Pkcs12& m_out;
     LogBase& m_log;
     XBurnAfterUsing m_macPassword, m_keyPassword;
+    PasswordWork m_work;
     bool m_hasNoPassword = false;  // not even an empty one
     bool m_checksMac = true;
     bool m_isPasswordKnown = false;  // the MAC has told that this is it
@@ -124,7 +125,6 @@ bool Pkcs12Reader::verifyHmacIntegrity(const Asn1& pfx, const DataBuffer& conten
     m_log.LogDataHexDb("saltHex", salt);
     m_log.LogDataUint32("numIterations", rounds);
     m_log.LogDataSb("macHashOid", oid);
-    if (rounds > maxPasswordRounds) return fail(m_log, "Too many rounds for a password.");
 
     const char* hashName = hashNameByOid(oid);
     const int hashId = hashNameToId(hashName);
@@ -137,6 +137,7 @@ bool Pkcs12Reader::verifyHmacIntegrity(const Asn1& pfx, const DataBuffer& conten
             m_log.LogInfo("Retrying with no long password truncation..");
         }
         computed.clear();
+        if (!m_work.take(rounds, hashName, size, m_log)) return false;
         if (!deriveKey_pfx(password, form, salt, Pkcs12KeyId::mac, rounds, hashName, size, key)) return false;
         Hmac::doHmacToDb(content.getData(), content.getSize(), key.getData(), key.getSize(), hashId, computed);
         if (expected.getSize() == size && equalInConstantTime(computed.getData(), expected.getData(), size))
@@ -158,10 +159,10 @@ bool Pkcs12Reader::checkIntegrity(const Asn1& pfx, const DataBuffer& content) {
 
 // Where no MAC tells which of the two it is, an empty password may mean none at all.
 bool Pkcs12Reader::decrypt(const Asn1& sealed, DataBuffer& out, _qvPublicKey* key, Pkcs8Protection* protection) {
-    if (pkcs8_decrypt(sealed, contentPassword(), out, key, protection, m_log)) return true;
+    if (pkcs8_decrypt(sealed, contentPassword(), out, key, protection, m_work, m_log)) return true;
     if (m_isPasswordKnown || m_hasNoPassword || !m_keyPassword.isEmpty()) return false;
     m_log.LogInfo("Retry with NULL password instead of zero-length password.");
-    return pkcs8_decrypt(sealed, nullptr, out, key, protection, m_log);
+    return pkcs8_decrypt(sealed, nullptr, out, key, protection, m_work, m_log);
 }
 
 // The layers of the file

@@ -12,10 +12,11 @@ namespace {
 
 using List = SystemCerts::List;
 
-bool allowsNames(const Certificate& issuer, List::const_iterator first, List::const_iterator last) {
+bool allowsNames(const Certificate& issuer, List::const_iterator first, List::const_iterator last,
+                 NameConstraints::Work& work) {
     const NameConstraints limits(*issuer.x509());
     return !limits.areThere() || std::all_of(first, last, [&](auto& each) {
-        return (each != *first && each->isIssuerSelf()) || limits.allow(*each->x509(), false);
+        return (each != *first && each->isIssuerSelf()) || limits.allow(*each->x509(), false, work);
     });
 }
 
@@ -33,7 +34,7 @@ public:
             if (m_checksLeft == 0 || path.size() >= maxLength) break;
             const bool known = std::ranges::any_of(path, [&](auto& each) { return isSameKeyHolder(*each, *issuer); });
             if (known || !allowsPath(*issuer, path) || !hasIssued(*issuer, *path.back()) ||
-                !allowsNames(*issuer, path.begin(), path.end()))
+                !allowsNames(*issuer, path.begin(), path.end(), m_namesWork))
                 continue;
             List next = path;
             next.push_back(issuer);
@@ -68,6 +69,7 @@ private:
 
     SystemCerts& m_store;
     LogBase& m_log;
+    NameConstraints::Work m_namesWork;
     int m_checksLeft = 100;  // a message may bring many certificates with one name
 };
 
@@ -116,6 +118,7 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         return fail(log, why);
     };
     if (chain.empty()) return fail(log, "The certificate chain is empty.");
+    NameConstraints::Work namesWork;
     for (size_t i = 0; i < chain.size(); ++i) {
         const QuarvelX509& x509 = *chain[i]->x509();
         if (expired == ExpiredLinks::refused && x509.isExpired(log))
@@ -131,7 +134,7 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         if (!x509.verifyCertSignature(issuer, log)) return refuse(*chain[i], "The certificate's signature is wrong.");
         if (x509.hasUnknownCriticalExtension())
             return refuse(*chain[i], "The certificate has a critical extension that is not known here.");
-        if (!allowsNames(*chain[i], chain.begin(), chain.begin() + long(i)))
+        if (!allowsNames(*chain[i], chain.begin(), chain.begin() + long(i), namesWork))
             return refuse(*chain[i], "The certificate authority may not have issued certificates for these names.");
     }
     return true;

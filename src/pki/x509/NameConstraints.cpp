@@ -149,7 +149,16 @@ bool NameConstraints::readSubtrees(DerReader list, std::vector<Name>& out) {
     return true;
 }
 
-bool NameConstraints::allowName(const Name& name) const {
+bool NameConstraints::allowName(const Name& name, Work& work) const {
+    // Whole names are taken apart each time.
+    size_t cost = m_permitted.size() + m_excluded.size();
+    if (name.kind == NameKind::directory)
+        for (const auto* list : {&m_permitted, &m_excluded})
+            for (const Name& base : *list)
+                if (base.kind == name.kind) cost += (name.value.size() + base.value.size()) / 8;
+    if (cost > work.left) return (work.left = 0, false);
+    work.left -= cost;
+
     bool isLimited = false, isPermitted = false;
     for (const Name& base : m_permitted) {
         if (!isSameKind(name, base)) continue;
@@ -163,7 +172,7 @@ bool NameConstraints::allowName(const Name& name) const {
     });
 }
 
-bool NameConstraints::allowCommonName(const QuarvelX509& certificate, bool isServer) const {
+bool NameConstraints::allowCommonName(const QuarvelX509& certificate, bool isServer, Work& work) const {
     StringBuffer name;
     for (const Name& each : certificate.alternativeNames())
         if (each.kind == NameKind::dns || each.kind == NameKind::address) return true;
@@ -171,26 +180,23 @@ bool NameConstraints::allowCommonName(const QuarvelX509& certificate, bool isSer
     platform::NetworkAddress address;
     if (parseIpv4(name, address) || parseIpv6(name, address)) {
         const auto bytes = reinterpret_cast<const char*>(address.bytes.data());
-        return allowName({NameKind::address, {bytes, address.ipv6 ? size_t(16) : size_t(4)}});
+        return allowName({NameKind::address, {bytes, address.ipv6 ? size_t(16) : size_t(4)}}, work);
     }
-    return !(isServer || looksLikeHost(name.view())) || allowName({NameKind::dns, name.view()});
+    return !(isServer || looksLikeHost(name.view())) || allowName({NameKind::dns, name.view()}, work);
 }
 
-bool NameConstraints::allow(const QuarvelX509& certificate, bool isServer) const {
-    // Each name is held against each limit. No real authority comes near this; a forger could ask for hours.
-    constexpr size_t maxComparisons = 1 << 20;
+bool NameConstraints::allow(const QuarvelX509& certificate, bool isServer, Work& work) const {
     const DistinguishedName& subject = certificate.subject();
-    const size_t numNames = certificate.alternativeNames().size() + subject.attributes().size() + 1;
-    if (m_isDamaged || numNames > maxComparisons / (m_permitted.size() + m_excluded.size() + 1)) return false;
+    if (m_isDamaged) return false;
     const auto der = subject.der();
     if (!subject.isEmpty() &&
-        !allowName({NameKind::directory, {reinterpret_cast<const char*>(der.data()), der.size()}}))
+        !allowName({NameKind::directory, {reinterpret_cast<const char*>(der.data()), der.size()}}, work))
         return false;
     for (const auto& attribute : subject.attributes())
-        if (attribute.oid.equals("1.2.840.113549.1.9.1") && !allowName({NameKind::email, attribute.value.view()}))
+        if (attribute.oid.equals("1.2.840.113549.1.9.1") && !allowName({NameKind::email, attribute.value.view()}, work))
             return false;
-    return std::ranges::all_of(certificate.alternativeNames(), [&](auto& name) { return allowName(name); }) &&
-           allowCommonName(certificate, isServer);
+    return std::ranges::all_of(certificate.alternativeNames(), [&](auto& name) { return allowName(name, work); }) &&
+           allowCommonName(certificate, isServer, work);
 }
 
 }  // namespace quarvel

@@ -103,11 +103,11 @@ private:
                obstacle("Certificate signature verification failed...", *path.back());
     }
 
-    bool allowsNames(const TlsCertificateList& path, const QuarvelX509& issuer) const {
+    bool allowsNames(const TlsCertificateList& path, const QuarvelX509& issuer) {
         const NameConstraints limits(issuer);
         return !limits.areThere() || std::ranges::all_of(path, [&](auto& each) {
             const bool isFirst = each == path.front();
-            return (!isFirst && each->isIssuerSelf()) || limits.allow(*each, isFirst && m_isServer);
+            return (!isFirst && each->isIssuerSelf()) || limits.allow(*each, isFirst && m_isServer, m_namesWork);
         });
     }
 
@@ -125,6 +125,7 @@ private:
     const SystemCerts::List m_own;  // before the search, which adds what it finds
     LogBase& m_log;
     const TrustedRootSettings m_settings;
+    NameConstraints::Work m_namesWork;
     int m_checksLeft = 100;  // a message may bring many certificates with one name
     StringBuffer m_obstacle;
     Ref<const QuarvelX509> m_obstacleAt;
