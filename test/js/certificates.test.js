@@ -134,7 +134,7 @@ test('keeps a key only with its own certificate, and goes through the forms of f
   assert.ok(roots.AddCert(chain.GetCert(1)));
   assert.ok(chain.IsRootTrusted());
   const claimed = new JsonObject(), foreign = new CertChain();
-  claimed.Load(JSON.stringify({ x5c: ['eve', 'root'].map((name) => text(name).replace(/-----.*-----|\s/g, '')) }));
+  claimed.Load(JSON.stringify({ x5c: ['eve', 'root'].map((name) => text(`${name}.pem`).replace(/-----.*-----|\s/g, '')) }));
   assert.ok(foreign.LoadX5C(claimed));
   assert.ok(!foreign.IsRootTrusted());
 

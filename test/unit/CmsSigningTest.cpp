@@ -152,6 +152,9 @@ TEST_F(CmsSigningTest, writesContentInPiecesWhereThatIsWanted) {
     EXPECT_EQ(count(found, "l=1000 prim: OCTET STRING"), 2);
     EXPECT_EQ(count(found, "l= 500 prim: OCTET STRING"), 1);
     EXPECT_EQ(count(found, "NULL"), 2);  // those of the certificate
+    // The digest inside an RSA signature keeps it.
+    EXPECT_TRUE(sign({signer("client")}, {.detached = false}));
+    EXPECT_EQ(judge(""), content.substr(0, 100));
 
     content.clear();
     for (const char* how : {"", R"({"ConstructedOctets": true})", R"({"DigestData": true})"}) {

@@ -95,7 +95,8 @@ bool SignerKey::signInMemory(const DataBuffer& hash, DataBuffer& signature, cons
     if (const rsa_key* rsa = m_key.rsaKey(); rsa && how.pss) {
         ok = Rsa2::signPss(hash.bytes(), *rsa, signature, how.hashId, -1, log);
     } else if (rsa) {
-        const auto digestInfo = sequenceOf(hashAlgId(how.hashId, how.withNull), Asn1::newOctetString(hash.bytes()));
+        // Here the NULL always stands (RFC 8017, 9.2), whatever the identifiers of the message have.
+        const auto digestInfo = sequenceOf(hashAlgId(how.hashId, true), Asn1::newOctetString(hash.bytes()));
         DataBuffer der;
         ok = digestInfo->EncodeToDer(der, log) && Rsa2::signSslSig(der.bytes(), *rsa, signature, log);
     } else if (const _qvEccKey* ecc = m_key.eccKey()) {
