@@ -207,6 +207,7 @@ test('asks for certificates', (t) => {
   const folder = tempFolder(t), request = path.join(folder, 'request.pem');
   for (const [algorithm, ...options] of [
     ['rsa', '-pkeyopt', 'rsa_keygen_bits:2048'], ['ec', '-pkeyopt', 'ec_paramgen_curve:P-256'], ['ed25519'],
+    ['rsa-pss', '-pkeyopt', 'rsa_keygen_bits:2048'],
   ]) {
     const key = new PrivateKey(), csr = new Csr();
     assert.ok(key.LoadPem(openssl(folder, 'genpkey', '-algorithm', algorithm, ...options)));

@@ -66,6 +66,17 @@ test('messages of any length are encrypted for the host, and the other way round
   assert.ok(block.length > 250 && block.subarray(-9).equals(message.subarray(0, 9)));
 });
 
+test('a key that was made for PSS signs in no other way', () => {
+  for (const hashAlgorithm of [undefined, 'sha384']) {
+    const pair = crypto.generateKeyPairSync('rsa-pss', { modulusLength: 2048, hashAlgorithm, mgf1HashAlgorithm: hashAlgorithm });
+    const key = new PrivateKey();
+    assert.ok(key.LoadPem(pair.privateKey.export({ type: 'pkcs8', format: 'pem' })), key.LastErrorText);
+    assert.ok(crypto.createPrivateKey(key.GetPem()).equals(pair.privateKey));
+    const signature = rsaWith({}, key.GetPem()).SignBytes(message, 'sha384');
+    assert.ok(crypto.verify('sha384', message, pair.publicKey, signature));
+  }
+});
+
 test('signatures are checked by the host, and the other way round', () => {
   for (const [name, saltLength] of [['sha256', 32], ['sha384', 48], ['sha512', 10], ['sha1', 20]])
     for (const pss of [false, true]) {

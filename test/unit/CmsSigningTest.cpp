@@ -72,6 +72,7 @@ TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
     const auto rsa = signer("client"), ec = signer("server-ec");
     const auto dsa = makeSigner("dsa", "dsa:" + certificates + "dsa-parameters.pem");
     const auto smallRsa = makeSigner("small", "rsa:1024");
+    const auto forPss = makeSigner("forPss", "rsa-pss -pkeyopt rsa_keygen_bits:2048");
     struct Case {
         Ref<Certificate> signer;
         int hashId;
@@ -82,7 +83,7 @@ TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
         {rsa, HashId::sha512, false}, {rsa, HashId::sha3_256, false},   {rsa, HashId::sha256, true},
         {rsa, HashId::sha1, true},    {smallRsa, HashId::sha512, true},  // whose salt is shorter
         {ec, HashId::sha256, false},  {ec, HashId::sha512, true},       {dsa, HashId::sha256, false},
-        {dsa, HashId::sha512, false},
+        {dsa, HashId::sha512, false}, {forPss, HashId::sha256, false},
     };
     for (const Case& each : cases)
         for (const char* attributes : {R"({"signingTime":1})", "{}"})
@@ -91,7 +92,8 @@ TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
                                                 << " case " << &each - cases);
                 options.signingAttributes.setFromUtf8(attributes);
                 EXPECT_TRUE(sign({each.signer}, {.detached = detached, .pss = each.pss, .hashId = each.hashId}));
-                const std::string trust = each.signer == dsa || each.signer == smallRsa ? " -noverify" : "";
+                const std::string trust =
+                    each.signer == dsa || each.signer == smallRsa || each.signer == forPss ? " -noverify" : "";
                 EXPECT_EQ(judge((detached ? "-content content" : "") + trust), content);
             }
 }

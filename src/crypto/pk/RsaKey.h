@@ -1,10 +1,11 @@
 #pragma once
 
+#include <vector>
+
+#include "crypto/asn1/Asn1.h"
 #include "crypto/pk/KeyBase.h"
 
 namespace quarvel {
-
-class DataBuffer;
 
 // An RSA key with its forms. A public one has n and e alone.
 class rsa_key : public _qvKeyBase {
@@ -30,8 +31,14 @@ public:
     bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
 
     bool isPrivate = false;
+    // A key that was made for RSASSA-PSS signs in no other way. What its file said about digests goes with it (DER).
+    bool isForPss = false;
+    std::vector<uint8_t> pssParameters;
     MpInt n, e;
     MpInt d, p, q, dP, dQ, qInv;
 };
+
+// The AlgorithmIdentifier of RSASSA-PSS signatures whose digest is also that of the mask.
+Asn1::Node pssAlgorithmAsn(int hashId, uint32_t saltLength);
 
 }  // namespace quarvel

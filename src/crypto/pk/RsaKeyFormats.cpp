@@ -4,6 +4,7 @@
 
 #include "core/LogBase.h"
 #include "crypto/asn1/Asn1.h"
+#include "crypto/hash/HashNames.h"
 #include "crypto/pk/RsaKey.h"
 
 namespace quarvel {
@@ -11,20 +12,33 @@ namespace quarvel {
 namespace {
 
 constexpr const char* rsaEncryption = "1.2.840.113549.1.1.1";
+constexpr const char* rsaPss = "1.2.840.113549.1.1.10";
 
 // Keys that are marked for OAEP or PSS alone are RSA keys all the same.
 bool isRsaAlgorithm(const Asn1& algorithm) {
     StringBuffer oid;
     return algorithm.getAsnPart(0) && algorithm.getAsnPart(0)->getOid(oid) &&
-           (oid.equals(rsaEncryption) || oid.equals("1.2.840.113549.1.1.7") || oid.equals("1.2.840.113549.1.1.10") ||
+           (oid.equals(rsaEncryption) || oid.equals("1.2.840.113549.1.1.7") || oid.equals(rsaPss) ||
             oid.equals("2.5.8.1.1"));
 }
 
-Asn1::Node rsaAlgorithm() {
+Asn1::Node rsaAlgorithm(const rsa_key& key, LogBase& log) {
     auto algorithm = Asn1::newSequence();
-    algorithm->appendPart(Asn1::newOid(rsaEncryption));
-    algorithm->appendPart(Asn1::newNull());
+    algorithm->appendPart(Asn1::newOid(key.isForPss ? rsaPss : rsaEncryption));
+    if (!key.isForPss)
+        algorithm->appendPart(Asn1::newNull());
+    else if (!key.pssParameters.empty())
+        algorithm->appendPart(DecodeToAsn(key.pssParameters, nullptr, log));
     return algorithm;
+}
+
+void readPssParameters(const Asn1& algorithm, rsa_key& key, LogBase& log) {
+    StringBuffer oid;
+    key.isForPss = algorithm.getAsnPart(0)->getOid(oid) && oid.equals(rsaPss);
+    const Asn1* parameters = algorithm.getAsnPart(1);
+    DataBuffer der;
+    if (!key.isForPss || !parameters || !parameters->isSequence() || !parameters->EncodeToDer(der, log)) return;
+    key.pssParameters.assign(der.getData(), der.getData() + der.getSize());
 }
 
 // The numbers behind n and e, in the order of PKCS#1.
@@ -74,6 +88,7 @@ bool rsa_key::loadRsaAsn(const Asn1& root, LogBase& log) {
             clear();
             return fail(log, "Invalid ASN.1 for RSA key.");
         }
+        readPssParameters(isSpki ? *first : *second, *this, log);
         if (isPkcs8) takePkcs8Attributes(root);
         return true;
     }
@@ -120,7 +135,7 @@ bool rsa_key::toRsaPkcs8PrivateKeyDer(DataBuffer& out, LogBase& log) const {
     if (!toRsaPkcs1PrivateKeyDer(numbers, log)) return false;
     auto info = Asn1::newSequence();
     info->appendPart(Asn1::newInteger(0));
-    info->appendPart(rsaAlgorithm());
+    info->appendPart(rsaAlgorithm(*this, log));
     info->appendPart(Asn1::newOctetString(numbers.bytes()));
     out.setSecure(true);
     return appendPkcs8Attributes(*info, log) && info->EncodeToDer(out, log);
@@ -130,9 +145,25 @@ bool rsa_key::toRsaPkcs8PublicKeyDer(DataBuffer& out, LogBase& log) const {
     DataBuffer numbers;
     if (!toRsaPkcs1PublicKeyDer(numbers, log)) return false;
     auto info = Asn1::newSequence();
-    info->appendPart(rsaAlgorithm());
+    info->appendPart(rsaAlgorithm(*this, log));
     info->appendPart(Asn1::newBitString(numbers.bytes()));
     return info->EncodeToDer(out, log);
+}
+
+Asn1::Node pssAlgorithmAsn(int hashId, uint32_t saltLength) {
+    const auto node = [](Asn1::Node parent, Asn1::Node first, Asn1::Node second = nullptr) {
+        parent->appendPart(std::move(first));
+        if (second) parent->appendPart(std::move(second));
+        return parent;
+    };
+    Oid oid;
+    hashIdToOidArcs(hashId, oid);
+    const auto hash = [&] { return node(Asn1::newSequence(), Asn1::newOid(oid)); };
+    auto parameters = node(
+        Asn1::newSequence(), node(Asn1::newContextConstructed(0), hash()),
+        node(Asn1::newContextConstructed(1), node(Asn1::newSequence(), Asn1::newOid("1.2.840.113549.1.1.8"), hash())));
+    parameters->appendPart(node(Asn1::newContextConstructed(2), Asn1::newInteger(saltLength)));
+    return node(Asn1::newSequence(), Asn1::newOid(rsaPss), std::move(parameters));
 }
 
 bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {

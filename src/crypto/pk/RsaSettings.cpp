@@ -94,7 +94,7 @@ bool rsaSignHash(const DataBuffer& hash, int hashId, const rsa_key& key, DataBuf
         log.LogData("byteOrder", settings.littleEndian ? "LittleEndian" : "BigEndian");
     }
     if (!Rsa2::padAndSignHash(hash.bytes(), key, RsaHalf::privateKey, signature,
-                              {.padding = settings.signaturePadding(),
+                              {.padding = key.isForPss ? RsaPadding::pss : settings.signaturePadding(),
                                .hashId = hashId,
                                .mgfHash = hashId,
                                .saltLen = settings.pssSaltLen},

@@ -47,19 +47,13 @@ std::string failureText(const _qvPublicKey& key, const char* ending) {
 
 }  // namespace
 
-Asn1::Node createPssAlgId(int hashId, uint32_t saltLength) {
-    auto mask = sequenceOf(Asn1::newOid("1.2.840.113549.1.1.8"), hashAlgId(hashId, false));
-    return sequenceOf(Asn1::newOid("1.2.840.113549.1.1.10"),
-                      sequenceOf(contextOf(0, hashAlgId(hashId, false)), contextOf(1, std::move(mask)),
-                                 contextOf(2, Asn1::newInteger(saltLength))));
-}
-
 Asn1::Node createSignerAlgId(const _qvPublicKey& key, const SignerAlgorithm& how, LogBase& log) {
     const SignatureName* name = nullptr;
     for (const auto& row : signatureNames)
         if (row.hashId == how.hashId) name = &row;
     if (const rsa_key* rsa = key.rsaKey()) {
-        if (how.pss) return createPssAlgId(how.hashId, pssMaxSaltLen(how.hashId, uint32_t(rsa->getModulusBitLen())));
+        if (how.pss || rsa->isForPss)
+            return pssAlgorithmAsn(how.hashId, pssMaxSaltLen(how.hashId, uint32_t(rsa->getModulusBitLen())));
         return algId(name && name->rsa && !how.plainRsa ? name->rsa : "1.2.840.113549.1.1.1", how.withNull);
     }
     if (key.isEcc()) return algId(name ? name->ecc : "1.2.840.10045.4.1", false);
@@ -92,7 +86,7 @@ bool SignerKey::signHash(const DataBuffer& hash, DataBuffer& signature, const Si
 bool SignerKey::signInMemory(const DataBuffer& hash, DataBuffer& signature, const SignerAlgorithm& how,
                              LogBase& log) const {
     bool ok = false;
-    if (const rsa_key* rsa = m_key.rsaKey(); rsa && how.pss) {
+    if (const rsa_key* rsa = m_key.rsaKey(); rsa && (how.pss || rsa->isForPss)) {
         ok = Rsa2::signPss(hash.bytes(), *rsa, signature, how.hashId, -1, log);
     } else if (rsa) {
         // Here the NULL always stands (RFC 8017, 9.2), whatever the identifiers of the message have.
@@ -110,8 +104,9 @@ bool SignerKey::signInMemory(const DataBuffer& hash, DataBuffer& signature, cons
 
 bool SignerKey::signOnDevice(const DataBuffer& hash, DataBuffer& signature, const SignerAlgorithm& how,
                              LogBase& log) const {
-    const DeviceSignature device{
-        .pss = how.pss && m_key.isRsa(), .hashId = how.hashId, .tokenContext = "pkcs7_pkcs11_sign"};
+    const DeviceSignature device{.pss = m_key.isRsa() && (how.pss || m_key.rsaKey()->isForPss),
+                                 .hashId = how.hashId,
+                                 .tokenContext = "pkcs7_pkcs11_sign"};
     if (signWithDevice(m_certificate, hash, signature, device, log))
         return m_key.isRsa() || signaturePairToDer(signature, log);
     const bool onCard = bool(m_certificate.minidriverLink().session);

@@ -9,14 +9,13 @@ namespace quarvel {
 // How a signer of CMS messages uses its key.
 struct SignerAlgorithm {
     int hashId = HashId::sha256;
-    bool pss = false;       // for RSA keys; else PKCS#1 v1.5
+    bool pss = false;       // for RSA keys; else PKCS#1 v1.5, where the key may
     bool withNull = true;   // identifiers of digests, and of RSA with one, have NULL for their parameters
     bool plainRsa = false;  // PKCS#1 v1.5 goes by the name of the key alone, whatever the digest
 };
 
 // The identifier for a key's signatures; none for a key that CMS signers can't use.
 Asn1::Node createSignerAlgId(const _qvPublicKey& key, const SignerAlgorithm& how, LogBase& log);
-Asn1::Node createPssAlgId(int hashId, uint32_t saltLength);
 
 // The key of one signer: in memory, or on the card or token that keeps it.
 class SignerKey {

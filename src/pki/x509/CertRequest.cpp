@@ -14,34 +14,39 @@ namespace quarvel {
 
 namespace {
 
-// The algorithm's identifier, which says how the signature was made.
-const char* sign(std::span<const uint8_t> data, const _qvPublicKey& key, DataBuffer& out, LogBase& log) {
+// RSA's identifiers have the parameter NULL, the others none.
+Asn1::Node algorithmAsn(const char* oid, bool isRsa = false) {
+    auto algorithm = Asn1::newSequence();
+    algorithm->appendPart(Asn1::newOid(oid));
+    if (isRsa) algorithm->appendPart(Asn1::newNull());
+    return algorithm;
+}
+
+// Gives the algorithm's identifier, which says how the signature was made; none on failure.
+Asn1::Node sign(std::span<const uint8_t> data, const _qvPublicKey& key, DataBuffer& out, LogBase& log) {
     DataBuffer hash;
     doHashToDb(data.data(), data.size(), hash, HashId::sha256);
-    if (key.isRsa())
-        return Rsa2::padAndSignHash(hash.bytes(), *key.rsaKey(), RsaHalf::privateKey, out, RsaSignature(), log)
-                   ? "1.2.840.113549.1.1.11"
-                   : nullptr;
+    if (const rsa_key* rsa = key.rsaKey()) {
+        const RsaSignature how{.padding = rsa->isForPss ? RsaPadding::pss : RsaPadding::pkcs1};
+        if (!Rsa2::padAndSignHash(hash.bytes(), *rsa, RsaHalf::privateKey, out, how, log)) return nullptr;
+        return rsa->isForPss ? pssAlgorithmAsn(how.hashId, pssMaxSaltLen(how.hashId, uint32_t(rsa->n.bitCount())))
+                             : algorithmAsn("1.2.840.113549.1.1.11", true);
+    }
     if (key.isEcc()) {
         _qvPrngR250 random;
         const bool ok = key.eccKey()->eccSignHash(hash.bytes(), random, out, _qvEccKey::Form::der, log);
-        return ok ? "1.2.840.10045.4.3.2" : nullptr;
+        return ok ? algorithmAsn("1.2.840.10045.4.3.2") : nullptr;
     }
-    if (key.isDsa()) return dsaSignHashDer(hash.bytes(), *key.dsaKey(), out, log) ? "2.16.840.1.101.3.4.3.2" : nullptr;
+    if (key.isDsa()) {
+        const bool ok = dsaSignHashDer(hash.bytes(), *key.dsaKey(), out, log);
+        return ok ? algorithmAsn("2.16.840.1.101.3.4.3.2") : nullptr;
+    }
     uint8_t signature[64];
     const _qvEd25519* ed25519 = key.ed25519Key();
     if (!ed25519 || ed25519->isX25519) return (log.LogError("This key cannot sign."), nullptr);
     if (!ed25519Sign(data, ed25519->privateKey.bytes(), ed25519->publicKey.bytes(), signature)) return nullptr;
     out.append(signature, sizeof signature);
-    return "1.3.101.112";
-}
-
-// RSA's identifiers have the parameter NULL, the others none.
-Asn1::Node algorithmAsn(const char* oid, bool isRsa) {
-    auto algorithm = Asn1::newSequence();
-    algorithm->appendPart(Asn1::newOid(oid));
-    if (isRsa) algorithm->appendPart(Asn1::newNull());
-    return algorithm;
+    return algorithmAsn("1.3.101.112");
 }
 
 struct Request {
@@ -77,12 +82,12 @@ bool createCertRequest(TextView subject, const _qvPublicKey& privateKey, DataBuf
     info->appendPart(DecodeToAsn(key.bytes(), nullptr, log));
     info->appendPart(Asn1::newContextConstructed(0));  // no attributes
     if (!info->EncodeToDer(body, log)) return false;
-    const char* algorithm = sign(body.bytes(), privateKey, signature, log);
+    auto algorithm = sign(body.bytes(), privateKey, signature, log);
     if (!algorithm) return false;
 
     auto request = Asn1::newSequence();
     request->appendPart(std::move(info));
-    request->appendPart(algorithmAsn(algorithm, privateKey.isRsa()));
+    request->appendPart(std::move(algorithm));
     request->appendPart(Asn1::newBitString(signature.bytes()));
     return request->EncodeToDer(out, log);
 }

@@ -60,6 +60,11 @@ TlsSignatureScheme tlsSignatureScheme(int hashId, const _qvPublicKey& key) {
                               : key.isDsa() ? dsaSignature
                               : key.isEcc() ? ecdsaSignature
                                             : 0;
+    if (key.isRsa() && key.rsaKey()->isForPss)
+        return hashId == HashId::sha256   ? TlsSignatureScheme{namedBySecond, 9}
+               : hashId == HashId::sha384 ? TlsSignatureScheme{namedBySecond, 10}
+               : hashId == HashId::sha512 ? TlsSignatureScheme{namedBySecond, 11}
+                                          : TlsSignatureScheme{};
     for (const auto& row : hashCodes)
         if (row.hashId == hashId && signature) return {row.code, signature};
     return {};
@@ -70,7 +75,9 @@ bool signTlsHash(TlsVersion version, int hashId, Bytes hash, const _qvPublicKey&
     _qvPrngR250 random;
     if (const rsa_key* rsa = key.rsaKey()) {
         if (version < TlsVersion::tls12) return Rsa2::signSslSig(hash, *rsa, signature, log);
-        return Rsa2::padAndSignHash(hash, *rsa, RsaHalf::privateKey, signature, {.hashId = hashId}, log);
+        const int padding = rsa->isForPss ? RsaPadding::pss : RsaPadding::pkcs1;
+        return Rsa2::padAndSignHash(hash, *rsa, RsaHalf::privateKey, signature, {.padding = padding, .hashId = hashId},
+                                    log);
     }
     signature.clear();
     if (const _qvEccKey* ecc = key.eccKey())
@@ -83,7 +90,8 @@ bool signTlsHashOnDevice(TlsVersion version, int hashId, Bytes hash, const Certi
     if (!publicKey.isRsa() && !publicKey.isEcc()) return fail(log, "Not a supported private key type.");
     const bool isOld = version < TlsVersion::tls12;
     const DataBuffer data(publicKey.isRsa() ? hash : sha1Part(version, hash));
-    DeviceSignature how{.hashId = !isOld              ? hashId
+    DeviceSignature how{.pss = publicKey.isRsa() && publicKey.rsaKey()->isForPss && !isOld,
+                        .hashId = !isOld              ? hashId
                                   : publicKey.isRsa() ? HashId::none
                                                       : HashId::sha1,
                         .cardContext = "scMinidriver_sign",
