@@ -19,18 +19,19 @@ struct SshKeyExchangeTest : testing::Test {
     std::unique_ptr<SshKeyExchange> exchange;
     std::vector<SshKeyExchange::Message> answers;
 
-    // Both KEXINITs; the server's has this method alone.
-    bool begin(const char* kexMethod, const char* compressions = "none") {
+    DataBuffer serverKexInit;
+
+    // Both KEXINITs, or ours alone. The server's has this method alone.
+    bool begin(const char* kexMethod, const char* compressions = "none", bool takesTheServers = true) {
         exchange = std::make_unique<SshKeyExchange>(settings, "SSH-2.0-Test", SshKeyExchange::Bytes(), sessionLog, log);
         answers.clear();
         SshKeyExchange::Bytes ours;
-        DataBuffer theirs;
         SshOffer offer(settings, "SSH-2.0-Test", log);
         offer.kexMethods = kexMethod;
         offer.ciphers = "aes256-cbc,aes256-ctr";
         offer.compressions = compressions;
-        return exchange->begin(ours, log) && offer.build_kexInit(theirs, log) &&
-               exchange->receive(theirs.bytes(), answers, log);
+        return exchange->begin(ours, log) && offer.build_kexInit(serverKexInit, log) &&
+               (!takesTheServers || exchange->receive(serverKexInit.bytes(), answers, log));
     }
     bool receive(const DataBuffer& message) { return exchange->receive(message.bytes(), answers, log); }
     std::string lastAnswer() {
@@ -91,6 +92,29 @@ TEST_F(SshKeyExchangeTest, RefusesWhatComesOutOfTurn) {
     StringBuffer text;
     log.LastErrorText(text);
     EXPECT_TRUE(text.contains("Invalid server public key."));
+}
+
+// Cut and changed at any place
+TEST_F(SshKeyExchangeTest, SurvivesAnyMessage) {
+    for (const char* method : {"curve25519-sha256@libssh.org", "ecdh-sha2-nistp256", "diffie-hellman-group14-sha1",
+                               "diffie-hellman-group-exchange-sha256"}) {
+        SCOPED_TRACE(method);
+        ASSERT_TRUE(begin(method));
+        DataBuffer kexInit(serverKexInit.bytes()), reply;
+        reply.appendChar(SshMessage::kexDhReply);
+        for (int i = 0; i < 3; ++i) packSshMpintBytes(std::vector<uint8_t>(32, 0x55), reply);
+        for (const DataBuffer* whole : {&kexInit, &reply})
+            for (size_t at = 0; at < whole->getSize(); at += whole == &reply ? 1 : 7) {
+                DataBuffer cut(whole->bytes().first(at)), changed(whole->bytes());
+                changed.getData()[at] = uint8_t(randomUint32());
+                for (const DataBuffer* message : {&cut, &changed}) {
+                    ASSERT_TRUE(begin(method, "none", whole == &reply));
+                    // A changed name may be one that we don't want anyway; the last four bytes mean nothing.
+                    const bool mayPass = whole == &kexInit && (message == &changed || at + 4 >= whole->getSize());
+                    EXPECT_TRUE(!receive(*message) || mayPass) << at;
+                }
+            }
+    }
 }
 
 TEST_F(SshKeyExchangeTest, SaysWhatIsMissing) {
