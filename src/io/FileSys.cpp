@@ -170,6 +170,12 @@ bool FileSys::fileExists(TextView path, bool* unableToCheck, LogBase&) {
     return true;
 }
 
+bool FileSys::mayBePath(TextView textOrPath) {
+    constexpr size_t longestPath = 4096;
+    const std::string_view text = textOrPath;
+    return text.size() < longestPath && text.find_first_of("\r\n") == text.npos;
+}
+
 bool FileSys::checkFileExists(TextView path, LogBase& log, bool* unableToCheck) {
     bool unable;
     bool exists = fileExists(path, &unable, log);

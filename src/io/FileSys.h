@@ -30,6 +30,8 @@ public:
                                                   uint32_t shareMode, uint32_t creation, uint32_t attributes,
                                                   LogBase& log);
 
+    // For who takes a text or the path of one: several lines, or a text that is longer than paths are, name no file.
+    static bool mayBePath(TextView textOrPath);
     // Existence and kind. What cannot be checked counts as there.
     static bool checkFileExists(TextView path, LogBase& log, bool* unableToCheck = nullptr);
     static bool fileExists(TextView path, bool* unableToCheck, LogBase& log);

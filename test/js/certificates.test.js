@@ -192,6 +192,7 @@ test('keeps a key only with its own certificate, and goes through the forms of f
   vault.MasterPassword = 'master';
   assert.ok(vault.SaveXmlFile(file('vault.xml')));
   assert.ok(vault.SaveXmlFile(file('vault.xml')));
+  assert.equal(fs.statSync(file('vault.xml')).mode & 0o777, 0o600);
   opened.MasterPassword = 'other';
   assert.ok(!opened.LoadXmlFile(file('vault.xml')));
   assert.ok(!opened.LastErrorText.includes('other'));

@@ -8,7 +8,9 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
-const { BinData, Charset, Csv, DtObj, FileAccess, Hashtable, JsonObject, QvDateTime, Stream, StringBuilder, Xml, Xmp } = require('../..');
+const {
+  Asn, BinData, Charset, Csv, DtObj, FileAccess, Hashtable, JsonObject, Prng, PublicKey, QvDateTime, Rsa, Stream, StringBuilder, Vedor2, Xml, Xmp,
+} = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mended-'));
 test.after(() => fs.rmSync(folder, { recursive: true }));
@@ -33,6 +35,23 @@ test('what is no JPEG is not loaded as one', () => {
   fs.writeFileSync(at('image.jpg'), png);
   const xmp = new Xmp();
   assert.equal(xmp.LoadAppFile(at('image.jpg')), false);
+});
+
+test('text that cannot be read is a failure, and the log says so', () => {
+  const zeros = Buffer.alloc(50), text = 'QUJD'.repeat(10), crypt = new Vedor2();
+  const key = crypt.GetEncodedKey('hex'), iv = crypt.GetEncodedIV('hex');
+  for (const [made, method, ...args] of [
+    [crypt, 'InflateBytes', zeros], [crypt, 'InflateBytesENC', text], [crypt, 'InflateString', zeros], [crypt, 'InflateStringENC', text],
+    [crypt, 'Decode', '$$', 'base64'], [crypt, 'AesKeyWrap', 'xyz', 'xyz', 'hex'], [crypt, 'AesKeyUnwrap', 'xyz', 'xyz', 'hex'],
+    ...['Key', 'IV', 'Salt', 'Aad', 'AuthTag'].map((name) => [crypt, `SetEncoded${name}`, 'xyz', 'hex']),
+    [crypt, 'SetMacKeyEncoded', 'xyz', 'hex'], [crypt, 'Pbkdf2', 'secret', 'utf-8', 'sha256', 'xyz', 1000, 256, 'hex'],
+    [new Rsa(), 'ExportPublicKey'], [new Asn(), 'LoadXml', ''], [new PublicKey(), 'LoadXml', ''], [new Prng(), 'AddEntropy', 'xyz', 'hex'],
+  ]) {
+    made[method](...args);
+    assert.equal(made.LastMethodSuccess, false, method);
+    assert.match(made.LastErrorText, /does not conform to its encoding|no compressed data|This is no XML|No RSA key/, method);
+  }
+  assert.deepEqual([crypt.GetEncodedKey('hex'), crypt.GetEncodedIV('hex')], [key, iv]);
 });
 
 test('small things', () => {

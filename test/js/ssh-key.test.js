@@ -113,6 +113,13 @@ test('failures say what they are', () => {
   fails('FromPuttyPrivateKey', putty.replace('Encryption: aes256-cbc', ''), password, /Expecting Encryption on 2nd line/);
   fails('FromPuttyPrivateKey', key.ToPuttyPrivateKey(false).replace('@test', '@best'), '', /file is damaged/);
   fails('FromOpenSshPrivateKey', file('missing'), '', /Did not find the word BEGIN[^]*Failed to load file\./);
+  // What was copied without its first line, or lost its line ends, is still a secret.
+  const bare = key.ToOpenSshPrivateKey(false).replace(/-----.*-----/g, '').trim();
+  for (const text of [bare, bare.replace(/\s/g, '')]) {
+    const other = new SshKey();
+    assert.ok(!other.FromOpenSshPrivateKey(text));
+    assert.ok(!other.LastErrorText.includes(text.slice(60, 100)), other.LastErrorText);
+  }
   fails('FromOpenSshPublicKey', 'ssh-ed25519 AAAA?', '', /no public key of OpenSSH/);
 
   key.Password = '';

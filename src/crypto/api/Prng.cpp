@@ -75,7 +75,9 @@ bool ClsPrng::AddEntropy(const XString& text, const XString& encoding) {
     MethodFrame frame(*this, "AddEntropy");
     if (frame.log().isVerbose()) frame.log().LogDataX("encoding", encoding);
     SecretBytes bytes;
-    return frame.finish(bytes.appendEncoded(text, encoding) && addEntropy(bytes, frame.log()));
+    const bool isDecoded =
+        bytes.appendEncoded(text, encoding) || fail(frame.log(), "The text does not conform to its encoding.");
+    return frame.finish(isDecoded && addEntropy(bytes, frame.log()));
 }
 
 bool ClsPrng::AddEntropyBytes(const DataBuffer& bytes) {

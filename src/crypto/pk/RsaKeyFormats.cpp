@@ -179,7 +179,9 @@ bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
     return out.append("</RSAKeyValue>");
 }
 
-bool rsa_key::toRsaPublicKeyXml(StringBuffer& out, LogBase&) const {
+bool rsa_key::toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const {
+    out.clear();
+    if (n.isZero()) return fail(log, "No RSA key.");
     out.setString("<RSAKeyValue>");
     if (appendXmlNumber("Modulus", n, out) && appendXmlNumber("Exponent", e, out)) return out.append("</RSAKeyValue>");
     out.clear();

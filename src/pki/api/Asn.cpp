@@ -43,6 +43,7 @@ bool ClsAsn::LoadXml(const XString& text) {
     MethodFrame frame(*this, "LoadXml");
     auto xml = ClsXml::createNewCls();
     const bool isXml = xml->loadXmlSb(text.getUtf8Sb(), false, frame.log());
+    if (!isXml) frame.log().LogError("This is no XML.");
     return frame.finish(keep(isXml ? xml_to_asn(*xml, frame.log()) : nullptr));
 }
 

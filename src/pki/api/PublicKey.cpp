@@ -32,7 +32,7 @@ bool ClsPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
 bool ClsPublicKey::loadXml(TextView text, LogBase& log) {
     return loadWith(log, [&](_qvPublicKey& loaded) {
         auto xml = ClsXml::createNewCls();
-        return xml->loadXmlSb(text, true, log) && loaded.loadAnyXml(*xml, log);
+        return xml->loadXmlSb(text, true, log) ? loaded.loadAnyXml(*xml, log) : fail(log, "This is no XML.");
     });
 }
 

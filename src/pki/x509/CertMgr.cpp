@@ -4,6 +4,8 @@
 #include "crypto/Secrets.h"
 #include "crypto/asn1/Asn1.h"
 #include "crypto/pk/EncryptedPkcs8.h"
+#include "io/FileReplacement.h"
+#include "io/FileSys.h"
 #include "pki/x509/CertificateFile.h"
 #include "xml/api/Xml.h"
 
@@ -12,8 +14,8 @@ namespace quarvel {
 bool CertMgr::importPemFile(TextView textOrPath, TextView password, Ref<Certificate>* primary, LogBase& log) {
     LogContextExitor context(log, "importPemFile");
     CertificateFile file;
-    if (!(hasPemMarker(textOrPath) ? file.loadPem(textOrPath, password, log)
-                                   : file.loadFile(textOrPath, password, log)))
+    if (!(hasPemMarker(textOrPath) || !FileSys::mayBePath(textOrPath) ? file.loadPem(textOrPath, password, log)
+                                                                      : file.loadFile(textOrPath, password, log)))
         return false;
     if (file.certificates.empty()) return fail(log, "There is no certificate.");
     for (const auto& certificate : file.certificates) addCertificate(certificate, log);
@@ -132,7 +134,10 @@ bool CertMgr::saveXml(TextView path, TextView masterPassword, LogBase& log) cons
     }
     for (const auto& certificate : all)
         if (!writeKey(*certificate, masterPassword, *xml, log)) return false;
-    return xml->saveXmlUtf8(path, log);
+    DataBuffer bytes;
+    StringBuffer trimmed(path);
+    trimmed.trim();
+    return xml->emitBytes(bytes, log) && writeSecretFile(trimmed, bytes.bytes(), log);
 }
 
 }  // namespace quarvel

@@ -91,9 +91,11 @@ bool ClsSshKey::fromOpenSshPrivateKey(const XString& textOrPath, LogBase& log) {
     }
     if (!text.containsSubstringUtf8("BEGIN")) {
         log.LogError("Did not find the word BEGIN in the private key content.");
+        if (!FileSys::mayBePath(textOrPath)) return false;
         log.LogError("Perhaps a file path was passed.  Trying to load a file...");
         SecretBytes file;
-        if (!file.loadFileX(textOrPath, log)) return fail(log, "Failed to load file.");
+        LogNull quiet;  // it may be a key all the same
+        if (!file.loadFileX(textOrPath, quiet)) return fail(log, "Failed to load file.");
         text.setFromAnsi(file.text());
         if (text.containsSubstringUtf8("PuTTY-User-Key-File")) return fromPuttyText(text, log);
     }

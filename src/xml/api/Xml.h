@@ -46,6 +46,7 @@ public:
     bool loadXmlFileUtf8(TextView path, bool autoTrim, LogBase& log);
     bool emitXmlSb(bool compact, StringBuffer& out, LogBase& log);  // appends
     bool saveXmlUtf8(TextView path, LogBase& log);
+    bool emitBytes(DataBuffer& out, LogBase& log);  // what a file holds; appends
     void setEncodingUtf8(TextView charset);
     // Takes the other's place in its document. The other one is then on a new document.
     void takeTreeFrom(ClsXml& other);
@@ -358,7 +359,6 @@ private:
     bool moveTo(TreeNode* node);
     bool standOn(std::unique_ptr<TreeInfo> loaded);
     bool loadTextOrFile(const XString& xml, bool autoTrim);
-    bool emitBytes(DataBuffer& out, LogBase& log);
     TreeNode* findChildByTagPath(TreeNode& from, TextView tagPath, LogBase& log) const;
     TreeNode* findChildQuietly(TreeNode& from, TextView tagPath) const;
     TagPlace splitTagPath(TreeNode& from, TextView tagPath) const;

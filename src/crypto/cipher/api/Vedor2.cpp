@@ -213,6 +213,16 @@ bool ClsVedor2::encode(const DataBuffer& bytes, XString& out, LogBase& log) cons
     return setting(&Settings::encode).encodeBinary(bytes, out, false, log);
 }
 
+// Not even a log sees the text, which may be a key.
+bool ClsVedor2::decodeWith(_clsEncode& encode, TextView text, DataBuffer& out, LogBase& log) {
+    const size_t before = out.getSize();
+    const bool isBlank = text.view().find_first_not_of(" \t\r\n") == std::string_view::npos;
+    if (encode.decodeString(text, out, true, log) && (isBlank || out.getSize() > before)) return true;
+    log.LogError("The text does not conform to its encoding.");
+    encode.logEncodingMode(log);
+    return false;
+}
+
 // Names that a uuencoded text brings are the object's from then on.
 bool ClsVedor2::decode(const XString& text, DataBuffer& out, LogBase& log) {
     _clsEncode encode = setting(&Settings::encode);
@@ -229,7 +239,7 @@ bool ClsVedor2::decode(const XString& text, DataBuffer& out, LogBase& log) {
 bool ClsVedor2::decodeNamed(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
-    return encode.decodeString(text, out, true, log);
+    return decodeWith(encode, text, out, log);
 }
 
 bool ClsVedor2::encodeNamed(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {

@@ -335,6 +335,7 @@ private:
     _clsEncode encoderOf(const XString& encoding) const;
     // By an encoding's name; one that nobody knows is base64. Decoding appends.
     static bool decodeNamed(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log);
+    static bool decodeWith(_clsEncode& encode, TextView text, DataBuffer& out, LogBase& log);  // appends
     static bool encodeNamed(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log);
     static bool toBytesIn(const XString& charset, const XString& text, DataBuffer& out, LogBase& log);
 

@@ -66,7 +66,7 @@ bool ClsVedor2::EncodeInt(int value, int numBytes, bool littleEndian, const XStr
 bool ClsVedor2::Decode(TextView text, const XString& encoding, DataBuffer& out) {
     MethodFrame frame(*this, "Decode");
     _clsEncode encode = encoderOf(encoding);
-    const bool done = encode.decodeString(text, out, false, frame.log());
+    const bool done = decodeWith(encode, text, out, frame.log());
     if (done && isCalled(setting(&Settings::encode), "uu")) keepUuNames(encode);
     return frame.finish(done);
 }
@@ -76,7 +76,7 @@ void ClsVedor2::DecodeString(const XString& text, const XString& charset, const 
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     DataBuffer bytes;
-    const bool done = encode.decodeString(text, bytes, false, frame.log());
+    const bool done = decodeWith(encode, text, bytes, frame.log());
     bytesToTextByCharsetName(charset, bytes, out, frame.log());
     keepUuNames(encode);
     put_LastMethodSuccess(frame.finish(done));
@@ -199,21 +199,25 @@ bool ClsVedor2::CompressStringENC(const XString& text, XString& out) {
                         encode(compressed, out, frame.log()));
 }
 
+static bool inflate(const DataBuffer& data, DataBuffer& out, LogBase& log) {
+    return QuarvelBzip2().decompressWithSizeHeader(data, out) || fail(log, "These are no compressed data, or damaged.");
+}
+
 bool ClsVedor2::InflateBytes(const DataBuffer& data, DataBuffer& out) {
     MethodFrame frame(*this, "InflateBytes");
-    return frame.finish(QuarvelBzip2().decompressWithSizeHeader(data, out));
+    return frame.finish(inflate(data, out, frame.log()));
 }
 
 bool ClsVedor2::InflateBytesENC(const XString& text, DataBuffer& out) {
     MethodFrame frame(*this, "InflateBytesENC");
     DataBuffer data;
-    return frame.finish(decode(text, data, frame.log()) && QuarvelBzip2().decompressWithSizeHeader(data, out));
+    return frame.finish(decode(text, data, frame.log()) && inflate(data, out, frame.log()));
 }
 
 void ClsVedor2::InflateString(const DataBuffer& data, XString& out) {
     MethodFrame frame(*this, "InflateString");
     DataBuffer bytes;
-    const bool done = QuarvelBzip2().decompressWithSizeHeader(data, bytes);
+    const bool done = inflate(data, bytes, frame.log());
     toText(bytes, out, frame.log());
     put_LastMethodSuccess(frame.finish(done));
 }
@@ -221,7 +225,7 @@ void ClsVedor2::InflateString(const DataBuffer& data, XString& out) {
 void ClsVedor2::InflateStringENC(const XString& text, XString& out) {
     MethodFrame frame(*this, "InflateStringENC");
     DataBuffer data, bytes;
-    const bool done = decode(text, data, frame.log()) && QuarvelBzip2().decompressWithSizeHeader(data, bytes);
+    const bool done = decode(text, data, frame.log()) && inflate(data, bytes, frame.log());
     toText(bytes, out, frame.log());
     put_LastMethodSuccess(frame.finish(done));
 }

@@ -273,8 +273,9 @@ bool ClsVedor2::DecryptSecureENC(const XString& text, ClsSecureString& out) {
 void ClsVedor2::SetEncodedKey(const XBurnAfterUsing& text, const XString& encoding) {
     MethodFrame frame(*this, "SetEncodedKey", MethodFrame::brief);
     SecretBytes key;
-    decodeNamed(text, encoding, key, frame.log());
-    if (key.isEmpty()) {
+    const bool isSet = decodeNamed(text, encoding, key, frame.log()) && !key.isEmpty();
+    put_LastMethodSuccess(isSet);
+    if (!isSet) {
         frame.log().LogError("Key not set, no data provided.");
         return;
     }
@@ -297,8 +298,9 @@ bool ClsVedor2::GetEncodedKey(const XString& encoding, XString& out) {
 void ClsVedor2::SetEncodedIV(const XString& text, const XString& encoding) {
     MethodFrame frame(*this, "SetEncodedIV", MethodFrame::brief);
     DataBuffer iv;
-    decodeNamed(text, encoding, iv, frame.log());
-    put_IV(iv);
+    const bool done = decodeNamed(text, encoding, iv, frame.log());
+    if (done) put_IV(iv);
+    put_LastMethodSuccess(done);
 }
 
 bool ClsVedor2::GetEncodedIV(const XString& encoding, XString& out) {
@@ -331,8 +333,9 @@ void ClsVedor2::RandomizeKey() {
 void ClsVedor2::SetEncodedSalt(const XString& text, const XString& encoding) {
     MethodFrame frame(*this, "SetEncodedSalt", MethodFrame::brief);
     DataBuffer salt;
-    decodeNamed(text, encoding, salt, frame.log());
-    put_Salt(salt);
+    const bool done = decodeNamed(text, encoding, salt, frame.log());
+    if (done) put_Salt(salt);
+    put_LastMethodSuccess(done);
 }
 
 bool ClsVedor2::GetEncodedSalt(const XString& encoding, XString& out) {

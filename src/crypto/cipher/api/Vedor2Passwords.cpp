@@ -50,7 +50,7 @@ bool ClsVedor2::Pbkdf1(const XBurnAfterUsing& password, const XString& charset, 
     if (numBits < 0) return frame.finish(fail(log, "The key length is negative."));
     if (!passwordBytes(password, charset, secret, log))
         return frame.finish(fail(log, "Failed to convert the password."));
-    decodeNamed(salt, encoding, saltBytes, log);
+    if (!decodeNamed(salt, encoding, saltBytes, log)) return frame.finish(false);
     const std::string_view text = secret.text();
     const bool done =
         quarvel::Pbkdf1(text.substr(0, text.find('\0')), saltBytes, key, hashName, iterations, size_t(numBits) / 8);
@@ -77,7 +77,7 @@ bool ClsVedor2::Pbkdf2(const XBurnAfterUsing& password, const XString& charset, 
         log.LogDataInt64("pwSzUtf8", int64_t(password.getSizeUtf8()));
         log.LogDataInt64("pwNumBytes", int64_t(secret.getSize()));
     }
-    decodeNamed(salt, encoding, saltBytes, log);
+    if (!decodeNamed(salt, encoding, saltBytes, log)) return frame.finish(false);
     log.LogDataInt64("numBytesSalt", int64_t(saltBytes.getSize()));
     if (!quarvel::Pbkdf2(secret, saltBytes, key, hashName, iterations, size_t(numBits) / 8, log))
         return frame.finish(fail(log, "Pbkdf2 failed."));
