@@ -33,7 +33,7 @@ function nameOf(hostName) {
     const [, name, value] = /^([^=]+)=([^]*)$/.exec(text);
     const plain = Buffer.from(value.replace(/\\([0-9A-F]{2})/g, (_, hex) => String.fromCharCode(parseInt(hex, 16))))
       .toString().replace(/\\(.)/g, '$1');
-    const quoted = /[,+="<>#;\r\n]|^ | $/.test(plain) ? `"${plain.replaceAll('"', '""')}"` : plain;
+    const quoted = /[,+="\\<>#;\r\n]|^ | $/.test(plain) ? `"${plain.replace(/["\\]/g, '\\$&')}"` : plain;
     return `${shortNames[name] || (/^[0-9.]+$/.test(name) ? `OID.${name}` : name)}=${quoted}`;
   };
   return hostName.split('\n').map((part) => part.split(' + ').map(attribute).join(' + ')).join(', ');
@@ -81,7 +81,7 @@ test('reads names, numbers and keys of every kind', (t) => {
 
   const cert = compareWithHost(make(['rsa:2048'], '-config', 'names.cnf', '-extensions', 'san'));
   assert.strictEqual(cert.SubjectE, 'ann@example.org');
-  assert.match(cert.SubjectDN, /O="äö, ""x"" & <y>", OU="a\+b", E=ann@example.org, SERIALNUMBER=7, OID.2.5.4.97=VAT-1/);
+  assert.match(cert.SubjectDN, /O="äö, \\"x\\" & <y>", OU="a\+b", E=ann@example.org, SERIALNUMBER=7, OID.2.5.4.97=VAT-1/);
   for (const type of ['0x4', '0x100', '0x800', '0x2000']) {  // T61String, UniversalString, BMPString, UTF8String
     const config = `[req]\ndistinguished_name=dn\nprompt=no\nstring_mask=MASK:${type}\n[dn]\nO=Gr\xFCn\n`;
     fs.writeFileSync(path.join(folder, 'type.cnf'), config, 'latin1');

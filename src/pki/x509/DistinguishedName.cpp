@@ -64,10 +64,9 @@ void appendAttributeName(const StringBuffer& oid, int namingMode, StringBuffer& 
         out.append(namingMode == 3 && oid.equals(titleOid) ? "T" : row->name);
 }
 
-// A backslash at the end would hide the comma behind it.
 bool needsQuotes(const StringBuffer& value) {
-    return !value.isEmpty() && (value.containsAnyOf(",+=\"<>#;\r\n") || value.charAt(0) == ' ' ||
-                                value.lastChar() == ' ' || value.lastChar() == '\\');
+    return !value.isEmpty() &&
+           (value.containsAnyOf(",+=\"\\<>#;\r\n") || value.charAt(0) == ' ' || value.lastChar() == ' ');
 }
 
 void appendValue(const StringBuffer& value, StringBuffer& out) {
@@ -76,7 +75,8 @@ void appendValue(const StringBuffer& value, StringBuffer& out) {
         return;
     }
     StringBuffer quoted(value);
-    quoted.replaceAllOccurrences("\"", "\"\"");
+    quoted.replaceAllOccurrences("\\", "\\\\");
+    quoted.replaceAllOccurrences("\"", "\\\"");
     out.append3("\"", quoted, "\"");
 }
 
@@ -197,6 +197,7 @@ private:
     void readValue(StringBuffer& out) {
         skipBlanks();
         if (m_at < m_text.size() && m_text[m_at] == '"') return readQuoted(out);
+        const bool isDer = m_at < m_text.size() && m_text[m_at] == '#';
         while (m_at < m_text.size() && !endsValue(m_at)) {
             const bool escape = m_text[m_at] == '\\' && m_at + 1 < m_text.size() &&
                                 std::string_view(",+=\"<>#;").find(m_text[m_at + 1]) != npos;
@@ -204,10 +205,27 @@ private:
             out.appendChar(uint8_t(m_text[m_at++]));
         }
         out.trim();
+        if (isDer) readDer(out);
     }
+    // "#1303616263", as RFC 4514 has attributes without a short name
+    static void readDer(StringBuffer& value) {
+        DataBuffer der;
+        DerElement element;
+        if (!StringBuffer(TextView(value.view().substr(1))).decodeHexToDb(der)) return;
+        DerReader in(der.bytes());
+        if (!in.next(element) || !in.atEnd()) return;
+        value.clear();
+        appendDerText(element, value);
+    }
+    // A quote inside stands behind a backslash, or twice.
     void readQuoted(StringBuffer& out) {
         while (++m_at < m_text.size()) {
-            if (m_text[m_at] == '"' && (++m_at == m_text.size() || m_text[m_at] != '"')) break;
+            const char next = m_at + 1 < m_text.size() ? m_text[m_at + 1] : '\0';
+            if (m_text[m_at] == '"' && next != '"') {
+                ++m_at;
+                break;
+            }
+            m_at += m_text[m_at] == '"' || (m_text[m_at] == '\\' && (next == '"' || next == '\\'));
             out.appendChar(uint8_t(m_text[m_at]));
         }
         while (m_at < m_text.size() && !endsValue(m_at)) ++m_at;
