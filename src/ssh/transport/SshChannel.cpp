@@ -273,13 +273,8 @@ bool SshChannel::dataReceived(uint8_t type, ByteReader in, LogBase& log) {
     if ((isError && !in.skip(4)) || !in.prefixed32(data))
         return fail(log, isError ? "Failed to parse EXTENDED_DATA message." : "Failed to parse CHANNEL_DATA message.");
     const size_t size = data.left();
-    SshSessionLog& sessionLog = m_connection->packets().sessionLog();
-    if (sessionLog.isKept()) {
-        StringBuffer line;
-        formatToSb(line, "%s: channel %d, payloadSize %d", isError ? "CHANNEL_EXTENDED_DATA" : "CHANNEL_DATA", m_number,
-                   size);
-        sessionLog.received(line);
-    }
+    // Without more, so that a run of them becomes one line.
+    m_connection->packets().sessionLog().received(isError ? "CHANNEL_EXTENDED_DATA" : "CHANNEL_DATA");
     bool holdsUpNobody = m_opening.collects;
     {
         const std::lock_guard lock(m_lock);
@@ -407,9 +402,8 @@ size_t SshChannel::reserve(size_t wanted) {
 
 size_t SshChannel::sendSome(Bytes bytes, LogBase& log) {
     const std::lock_guard posting(m_postLock);
-    const SshPackets& packets = m_connection->packets();
+    SshPackets& packets = m_connection->packets();
     DataBuffer message;
-    StringBuffer more;
     size_t sent = 0;
     while (sent < bytes.size() && packets.hasRoom()) {
         const size_t count = reserve(bytes.size() - sent);
@@ -417,9 +411,7 @@ size_t SshChannel::sendSome(Bytes bytes, LogBase& log) {
         message.clear();
         beginMessage(SshMessage::channelData, message);
         packSshStringBytes(bytes.subspan(sent, count), message);
-        more.clear();
-        formatToSb(more, ", numBytes %d", count);
-        if (!post("CHANNEL_DATA", more, message, log)) break;
+        if (!packets.post("CHANNEL_DATA", message.bytes(), log)) break;
         sent += count;
     }
     return sent;

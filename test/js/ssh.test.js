@@ -1,0 +1,153 @@
+'use strict';
+
+const { before, test } = require('node:test');
+const assert = require('node:assert');
+const { Ssh, StringArray } = require('../..');
+const { addUser, startSshd } = require('./servers.js');
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+
+async function login(t, lines) {
+  const server = await startSshd(t, lines), { user, password } = await addUser(t);
+  const ssh = new Ssh();
+  ssh.ReadTimeoutMs = 20000;
+  t.after(() => ssh.Disconnect());
+  assert.ok(ssh.Connect('127.0.0.1', server.port), ssh.LastErrorText);
+  assert.ok(ssh.AuthenticatePw(user, password), ssh.LastErrorText);
+  return { ssh, server, user, password };
+}
+function start(ssh, command) {
+  const channel = ssh.OpenSessionChannel();
+  assert.ok(ssh.SendReqExec(channel, command), ssh.LastErrorText);
+  return channel;
+}
+
+test('Ssh runs commands with their output, errors and exit codes', async (t) => {
+  const { ssh } = await login(t);
+  assert.match(ssh.ServerIdentifier, /^SSH-2.0-OpenSSH/);
+  assert.equal(ssh.QuickCommand('echo Grüße; echo more >&2', ''), 'Grüße\nmore\n');
+
+  ssh.StderrToStdout = false;
+  const failing = start(ssh, 'echo out; echo err >&2; exit 3'), killed = start(ssh, 'kill -TERM $$'), silent = start(ssh, 'exit 0');
+  for (const channel of [silent, killed, failing]) assert.ok(ssh.ChannelReceiveToClose(channel), ssh.LastErrorText);
+  assert.deepEqual([ssh.GetReceivedText(failing, 'utf-8'), ssh.GetReceivedStderrText(failing, 'utf-8')], ['out\n', 'err\n']);
+  assert.deepEqual([failing, killed, silent].map((channel) => [ssh.ChannelReceivedExitStatus(channel), ssh.GetChannelExitStatus(channel)]),
+    [[true, 3], [false, 0], [true, 0]]);
+  assert.deepEqual([ssh.ChannelIsOpen(failing), ssh.ChannelReceivedEof(failing), ssh.ChannelReceivedClose(failing)], [false, true, true]);
+  assert.equal(ssh.NumOpenChannels, 0);
+
+  ssh.ChannelRelease(failing);
+  assert.equal(ssh.GetReceivedText(failing, 'utf-8'), null);
+  assert.equal(ssh.SendReqExec(silent, 'echo'), false);
+  assert.match(ssh.LastErrorText, /The channel is not open\./);
+});
+
+test('Ssh runs ten commands at once, and tells which has ended', async (t) => {
+  const { ssh } = await login(t, ['RekeyLimit 1M']);
+  const commands = Array.from({ length: 10 }, (_, i) => [ssh.QuickCmdSend(`head -c ${i}000000 /dev/zero; sleep 0.${9 - i}; exit ${i}`), i]);
+  assert.deepEqual([ssh.NumOpenChannels, ssh.GetChannelNumber(3), ssh.GetChannelType(9), ssh.GetChannelType(10)],
+    [10, commands[3][0], 'session', null]);
+  const expected = new Map(commands);
+  while (expected.size) {
+    const channel = ssh.QuickCmdCheck(20000);
+    assert.ok(expected.has(channel), ssh.LastErrorText);
+    const i = expected.get(channel);
+    assert.deepEqual([ssh.GetReceivedNumBytes(channel), ssh.GetChannelExitStatus(channel)], [i * 1e6, i]);
+    expected.delete(channel);
+  }
+  assert.equal(ssh.QuickCmdCheck(100), -2);
+  assert.match(ssh.LastErrorText, /No quick command channels exist\./);
+});
+
+test('Ssh talks to a shell', async (t) => {
+  const { ssh } = await login(t);
+  assert.equal(ssh.SetTtyMode('ERASE', 1), false);
+  assert.ok(ssh.SetTtyMode(' echo ', 0) && ssh.SetTtyMode('VINTR', 5));
+  const shell = ssh.OpenSessionChannel();
+  assert.ok(ssh.SendReqPty(shell, 'vt100', 90, 30, 0, 0) && ssh.SendReqShell(shell), ssh.LastErrorText);
+  const ask = (text, pattern) => {
+    assert.ok(ssh.ChannelSendString(shell, `${text}\n`, 'utf-8'), ssh.LastErrorText);
+    assert.ok(ssh.ChannelReceiveUntilMatch(shell, pattern, 'utf-8', true), ssh.LastErrorText);
+    return ssh.GetReceivedText(shell, 'utf-8');
+  };
+  const settings = ask('PS1=; stty -a; echo $TERM', 'vt100');
+  assert.match(settings, /rows 30; columns 90;[^]*intr = \^E;[^]*erase = \^\?;[^]* -echo /);
+  assert.ok(ssh.SendReqWindowChange(shell, 100, 40, 0, 0));
+  assert.match(ask('stty size; echo do*ne', 'do*ne'), /40 100/);
+
+  ssh.CaretControl = true;
+  ask('echo begins; cat; echo ended', 'begins');
+  assert.match(ask('text\n^D', 'ended'), /text\s+ended/);
+  ssh.ChannelSendString(shell, 'exit\n', 'utf-8');
+  assert.ok(ssh.ChannelReceiveToClose(shell), ssh.GetReceivedText(shell, 'utf-8'));
+
+  const sleeping = start(ssh, 'echo ready; exec sleep 100');
+  ssh.ChannelRead(sleeping);  // it is there to hear of it
+  assert.ok(ssh.SendReqSignal(sleeping, 'SIGTERM') && ssh.ChannelReceiveToClose(sleeping), ssh.LastErrorText);
+});
+
+// What each read gives while a channel lives, and when it has ended.
+test('Ssh counts what a channel has to take', async (t) => {
+  const { ssh } = await login(t);
+  const channel = start(ssh, 'cat');
+  const reads = (...names) => names.map((name) => ssh[name](channel, ...(name === 'ChannelRead' ? [] : [20])));
+  assert.deepEqual(reads('ChannelPoll', 'ChannelPoll'), [-2, -2]);
+  assert.equal(ssh.ChannelPoll(channel, 0), -2);
+  assert.ok(ssh.ChannelSendData(channel, Buffer.from('0123456789')));
+  assert.deepEqual(reads('ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [10, -2, 10]);
+  assert.deepEqual([ssh.GetReceivedDataN(channel, 3), ssh.GetReceivedDataN(channel, -1)].map(String), ['012', '3456789']);
+  assert.ok(ssh.ChannelSendData(channel, Buffer.from('last')) && ssh.ChannelSendEof(channel));
+  assert.ok(ssh.ChannelReceiveToClose(channel), ssh.LastErrorText);
+  assert.deepEqual(reads('ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [4, 4, 4]);
+  assert.equal(ssh.GetReceivedText(channel, 'utf-8'), 'last');
+  // The first who meets the end may hear of 0 bytes, all others that nothing more comes.
+  assert.deepEqual(reads('ChannelReadAndPoll', 'ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [0, -1, -1, -1]);
+  assert.equal(ssh.ChannelSendData(channel, Buffer.from('x')), false);
+  assert.match(ssh.LastErrorText, /Already received CLOSE/);
+});
+
+test('Ssh finds texts in what arrives, however it comes', async (t) => {
+  const { ssh } = await login(t);
+  const channel = start(ssh, "printf '\\033[01;34mblue\\033[0m na'; sleep 0.1; printf 'me: one; name: two'");
+  assert.ok(ssh.ChannelReceiveUntilMatch(channel, 'BLUE* NAME', 'utf-8', false), ssh.LastErrorText);
+  const patterns = new StringArray();
+  patterns.Append('missing');
+  patterns.Append('two');
+  assert.ok(ssh.ChannelReceiveUntilMatchN(channel, patterns, 'utf-8', true));
+  assert.ok(ssh.ChannelReceiveToClose(channel));
+  // It is there, whoever met the end before.
+  assert.ok(ssh.ChannelReceiveUntilMatch(channel, 'name: two', 'utf-8', true), ssh.LastErrorText);
+  assert.equal(ssh.ChannelReceiveUntilMatch(channel, 'three', 'utf-8', true), false);
+  assert.match(ssh.LastErrorText, /Failed to receive until match/);
+
+  assert.match(ssh.PeekReceivedText(channel, 'utf-8'), /^\x1b\[01;34mblue/);
+  assert.deepEqual([1, 2, 3].map(() => ssh.GetReceivedTextS(channel, 'name:', 'utf-8')), ['blue name:', ' one; name:', '']);
+  assert.equal(ssh.GetReceivedText(channel, 'utf-8'), ' two');
+});
+
+test('tasks read many channels while others are used, and Disconnect ends them all', async (t) => {
+  const { ssh } = await login(t);
+  const echoes = Array.from({ length: 10 }, () => start(ssh, 'cat'));
+  const tasks = echoes.map((channel) => run(ssh.ChannelReceiveUntilMatchAsync(channel, 'end', 'utf-8', true)));
+  for (const channel of echoes) {
+    assert.ok(ssh.ChannelSendData(channel, Buffer.alloc(300000, `${channel} `)), ssh.LastErrorText);
+    assert.ok(ssh.ChannelSendString(channel, 'end', 'utf-8'));
+  }
+  for (const task of await Promise.all(tasks)) assert.ok(task.GetResultBool(), task.ResultErrorText);
+  for (const channel of echoes) assert.equal(ssh.GetReceivedText(channel, 'utf-8').length, 300003);
+
+  // One waits for any channel while another thread does the reading.
+  const waiting = run(ssh.ChannelReadAsync(echoes[0])), message = run(ssh.WaitForChannelMessageAsync(20000));
+  for (let channel; (channel = ssh.WaitForChannelMessage(1)) !== -1;) assert.ok(echoes.includes(channel));
+  ssh.ChannelSendString(echoes[5], 'news', 'utf-8');
+  assert.ok(echoes.includes((await message).GetResultInt()));
+
+  const stuck = echoes.map((channel) => run(ssh.ChannelReceiveToCloseAsync(channel))), begin = Date.now();
+  ssh.Disconnect();
+  for (const task of await Promise.all(stuck)) assert.equal(task.GetResultBool(), false);
+  assert.equal((await waiting).GetResultInt(), -1);
+  assert.ok(Date.now() - begin < 5000);
+  assert.deepEqual([ssh.IsConnected, ssh.NumOpenChannels, ssh.GetReceivedText(echoes[5], 'utf-8')], [false, 0, 'news']);
+  assert.equal(ssh.OpenSessionChannel(), -1);
+  assert.match(ssh.LastErrorText, /Must first connect to the SSH server\./);
+});
