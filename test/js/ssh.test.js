@@ -1,26 +1,81 @@
 'use strict';
 
-const { before, test } = require('node:test');
+const { test } = require('node:test');
 const assert = require('node:assert');
-const { Ssh, StringArray } = require('../..');
+const fs = require('node:fs');
+const { SecureString, Ssh, SshKey, StringArray } = require('../..');
 const { addUser, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
-async function login(t, lines) {
-  const server = await startSshd(t, lines), { user, password } = await addUser(t);
+function connect(t, { port }) {
   const ssh = new Ssh();
-  ssh.ReadTimeoutMs = 20000;
   t.after(() => ssh.Disconnect());
-  assert.ok(ssh.Connect('127.0.0.1', server.port), ssh.LastErrorText);
-  assert.ok(ssh.AuthenticatePw(user, password), ssh.LastErrorText);
-  return { ssh, server, user, password };
+  ssh.ReadTimeoutMs = 20000;
+  assert.ok(ssh.Connect('127.0.0.1', port), ssh.LastErrorText);
+  return ssh;
+}
+function keyOf(server) {
+  const key = new SshKey();
+  assert.ok(key.FromOpenSshPrivateKey(fs.readFileSync(server.key, 'utf8')), key.LastErrorText);
+  return key;
+}
+async function login(t, lines) {
+  const server = await startSshd(t, lines), ssh = connect(t, server);
+  assert.ok(ssh.AuthenticatePk(server.user, keyOf(server)), ssh.LastErrorText);
+  return { ssh, server };
 }
 function start(ssh, command) {
   const channel = ssh.OpenSessionChannel();
   assert.ok(ssh.SendReqExec(channel, command), ssh.LastErrorText);
   return channel;
 }
+
+test('Ssh logs in by password, key and prompts', async (t) => {
+  const server = await startSshd(t), { user, password } = await addUser(t);
+  const ssh = new Ssh(), publicKey = new SshKey(), secret = [new SecureString(), new SecureString()];
+  publicKey.FromOpenSshPublicKey(fs.readFileSync(`${server.key}.pub`, 'utf8'));
+  secret[0].Append(user);
+  secret[1].Append(password);
+  const reason = (success) => [success, ssh.AuthFailReason];
+  assert.deepEqual(reason(ssh.AuthenticatePw(user, password)), [false, 1]);
+  assert.match(ssh.LastErrorText, /Must first connect to the SSH server\./);
+  assert.ok(ssh.Connect('sftp://127.0.0.1', server.port), ssh.LastErrorText);
+  assert.match(ssh.HostKeyFingerprint, /^ssh-ed25519/);
+  assert.deepEqual(reason(ssh.AuthenticatePw(user, 'wrong')), [false, 5]);
+  assert.deepEqual(reason(ssh.AuthenticatePk(server.user, publicKey)), [false, 2]);
+  assert.match(ssh.LastErrorText, /Requires a private key, not a public key\./);
+  assert.deepEqual(reason(ssh.AuthenticateSecPw(...secret)), [true, 0]);
+  assert.deepEqual(reason(ssh.AuthenticatePk(server.user, keyOf(server))), [false, 6]);
+  assert.equal(ssh.QuickCommand('id -un', ''), `${user}\n`);
+  const sleeping = start(ssh, 'echo ready; exec sleep 100');
+  ssh.ChannelRead(sleeping);  // it is there to hear of it
+  assert.ok(ssh.SendReqSignal(sleeping, 'SIGTERM') && ssh.ChannelReceiveToClose(sleeping), ssh.LastErrorText);
+
+  assert.ok(ssh.Connect('127.0.0.1', server.port));
+  assert.match(ssh.GetAuthMethods(), /^publickey,password/);
+  assert.equal(ssh.IsConnected, false);
+
+  const prompting = await startSshd(t, ['UsePAM yes', 'KbdInteractiveAuthentication yes', 'PasswordAuthentication no']);
+  const other = connect(t, prompting);
+  assert.match(other.StartKeyboardAuth(user), /Password: /);
+  assert.match(other.ContinueKeyboardAuth(password), /<success>/);
+  assert.equal(other.QuickCommand('id -un', ''), `${user}\n`);
+});
+
+test('Ssh reaches a server through another', async (t) => {
+  const { ssh } = await login(t), inner = await startSshd(t), through = new Ssh();
+  t.after(() => through.Disconnect());
+  assert.ok(through.ConnectThroughSsh(ssh, 'localhost', inner.port), through.LastErrorText);
+  assert.ok(through.AuthenticatePk(inner.user, keyOf(inner)), through.LastErrorText);
+  assert.equal(through.QuickCommand('seq 100000 | tail -1', ''), '100000\n');
+  assert.equal(ssh.GetChannelType(0), 'direct-tcpip');
+  ssh.Disconnect();
+  assert.equal(through.QuickCommand('echo', ''), null);
+  // Never beside the other: the way would be open to this machine's own server.
+  assert.equal(through.ConnectThroughSsh(ssh, 'localhost', inner.port), false);
+  assert.match(through.LastErrorText, /is not connected/);
+});
 
 test('Ssh runs commands with their output, errors and exit codes', async (t) => {
   const { ssh } = await login(t);
@@ -80,10 +135,6 @@ test('Ssh talks to a shell', async (t) => {
   assert.match(ask('text\n^D', 'ended'), /text\s+ended/);
   ssh.ChannelSendString(shell, 'exit\n', 'utf-8');
   assert.ok(ssh.ChannelReceiveToClose(shell), ssh.GetReceivedText(shell, 'utf-8'));
-
-  const sleeping = start(ssh, 'echo ready; exec sleep 100');
-  ssh.ChannelRead(sleeping);  // it is there to hear of it
-  assert.ok(ssh.SendReqSignal(sleeping, 'SIGTERM') && ssh.ChannelReceiveToClose(sleeping), ssh.LastErrorText);
 });
 
 // What each read gives while a channel lives, and when it has ended.

@@ -74,7 +74,8 @@ public:
 
     // Sending. A send ends when the server closes this channel, or reads nothing for a minute; the connection stays.
 
-    // Sends all of them, in pieces, as the caller's progress. The count tells how many went, also of a send that failed.
+    // Sends all of them, in pieces, as the caller's progress. The count tells how many went, also of a send that
+    // failed.
     [[nodiscard]] bool send(Bytes bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Sends what the server and the network take now, without a wait: how many bytes that was.
     size_t sendSome(Bytes bytes, LogBase& log);
