@@ -112,6 +112,35 @@ test('sends what providers want, and reads what they answer', async (t) => {
   for (const secret of ['the/code', 'the%2Fcode', '100%2F', '100%252F', 'a2', 'r1', 'r3']) assert.ok(!written.includes(secret), secret);
 });
 
+test('refreshes take turns, and keep what the program sets meanwhile', async (t) => {
+  // Each refresh token is good for one use; whoever shows an old one is signed out.
+  const server = await serve(t, () => {
+    let next = 0;
+    return http.createServer((request, response) => {
+      let body = '';
+      tell('asked');
+      request.on('data', (data) => (body += data)).on('end', () => setTimeout(() => {
+        const valid = new URLSearchParams(body).get('refresh_token') === `r${next}`;
+        next = valid ? next + 1 : NaN;
+        response.writeHead(valid ? 200 : 400, { 'Content-Type': 'application/json' })
+          .end(JSON.stringify(valid ? { access_token: `a${next}`, refresh_token: `r${next}` } : { error: 'invalid_grant' }));
+      }, 50));
+    });
+  });
+  const oauth = Object.assign(new OAuth2(), { TokenEndpoint: `http://127.0.0.1:${server.port}/`, RefreshToken: 'r0' });
+  const refresh = () => {
+    const task = oauth.RefreshAccessTokenAsync();
+    return new Promise((done) => task.Run(() => done(task.GetResultBool())));
+  };
+  assert.deepStrictEqual(await Promise.all([refresh(), refresh(), refresh()]), [true, true, true], oauth.LastErrorText);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a3', 'r3']);
+  const last = refresh();
+  await server.said(4);
+  oauth.RefreshToken = 'mine';
+  assert.ok(await last);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a4', 'mine']);
+});
+
 test('ends each flow with its reason', async (t) => {
   const server = await tokenServer(t, [{ status: 400, body: { error: 'invalid_grant' } }]);
   const start = () => {

@@ -16,7 +16,7 @@ protected:
         for (auto& line : lines) header.appendMimeField("Set-Cookie", line, log);
         std::vector<_qvCookie> cookies;
         getCookies(header, host, cookies, log);
-        for (auto& cookie : cookies) EXPECT_TRUE(CookieMgr::saveCookie(dir, memory.get(), host, cookie, nullptr, log));
+        EXPECT_TRUE(CookieMgr::saveCookies(dir, memory.get(), host, cookies, nullptr, log));
     }
     std::string sent(TextView host, TextView path = "/", bool tls = false) {
         auto jar = CookieMgr::loadCookieJar(dir, memory.get(), host, path, log);
@@ -49,6 +49,18 @@ TEST_F(Cookies, GoBackWhereTheyBelong) {
     EXPECT_EQ(sent("::1"), "six=1");
     memory->clear();
     EXPECT_EQ(sent("shop.test", "/x", true), "");
+}
+
+// One answer with thousands is written once, and its site keeps some hundreds.
+TEST_F(Cookies, HaveAnEnd) {
+    dir = folder;
+    std::vector<std::string> lines;
+    for (int i = 0; i < 8000; ++i) lines.push_back("n" + std::to_string(i) + "=" + std::to_string(i));
+    answer("h.test", lines);
+    const std::string all = sent("h.test");
+    EXPECT_EQ(std::count(all.begin(), all.end(), '='), 300);
+    EXPECT_NE(all.find("n7999=7999"), all.npos);
+    EXPECT_EQ(all.find("n7699="), all.npos);
 }
 
 TEST_F(Cookies, EndInTime) {

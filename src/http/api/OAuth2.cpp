@@ -90,11 +90,26 @@ OAuth2Connector ClsOAuth2::connector() const {
 
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
     PeerCall call(*this, "RefreshAccessToken", progress);
+    // Some providers take each refresh token once: the next call needs what this one brings.
+    constexpr uint32_t hours = 0;
+    const Turn turn(m_refreshing, hours, call.io, call.log());
+    if (!turn) return call.finish(false);
     OAuth2Settings settings = m_settings.snapshot();
     settings.options = call.log().options();
-    OAuth2Tokens tokens = m_signIn.change([](auto& signIn) { return signIn.current(); });
+    Ref<OAuth2Flow> flow;
+    const OAuth2Tokens before = m_signIn.change([&](auto& signIn) {
+        flow = signIn.flow;
+        return signIn.current();
+    });
+    OAuth2Tokens tokens = before;
     const bool success = refreshAccessToken(settings, tokens, connector(), call.io, call.log());
-    m_signIn.change([&](auto& signIn) { signIn.current() = std::move(tokens); });
+    m_signIn.change([&](auto& signIn) {
+        if (signIn.flow != flow) return;  // the user signs in anew
+        OAuth2Tokens& now = signIn.current();
+        for (auto which : {&OAuth2Tokens::accessToken, &OAuth2Tokens::refreshToken, &OAuth2Tokens::tokenType,
+                           &OAuth2Tokens::response})
+            if ((now.*which).equals(before.*which)) now.*which = tokens.*which;  // else the application has set it
+    });
     return call.finish(success);
 }
 

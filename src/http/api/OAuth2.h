@@ -2,6 +2,7 @@
 
 #include "core/ClsBase.h"
 #include "http/auth/OAuth2Flow.h"
+#include "net/transport/Turn.h"
 
 namespace quarvel {
 
@@ -106,6 +107,7 @@ private:
     Guarded<OAuth2Settings> m_settings;
     mutable Guarded<SignIn> m_signIn;
     Guarded<Ref<ClsSocket>> m_connection;
+    TurnLine m_refreshing;
 };
 
 }  // namespace quarvel

@@ -87,6 +87,39 @@ bool saveCookieFile(TextView path, ClsXml& xml, LogBase& log) {
     return xml.emitXmlSb(false, text, log) && writeCookieFile(path, text, log);
 }
 
+// Puts a cookie into its site's document, or takes out one that has expired. False: there was nothing to change.
+bool putCookie(ClsXml& xml, const _qvCookie& cookie, LogBase& log) {
+    constexpr int mostOfASite = 300;
+    const bool expired = cookie.isExpired(log);
+    if (expired) {
+        log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
+        log.LogDataSb("expiration", cookie.expire);
+    }
+    StringBuffer key;
+    key.append3(cookie.domain, ",", cookie.path);
+    key.append2(",", cookie.name);
+    auto element = xml.getChildWithAttrUtf8("cookie", "key", key);
+    if (expired) {
+        if (element) element->RemoveFromTree();
+        return bool(element);
+    }
+    if (!element) {
+        while (xml.get_NumChildren() >= mostOfASite) xml.RemoveChildByIndex(0);  // the oldest
+        element = xml.newChildUtf8("cookie", "");
+        element->addAttributeUtf8("key", key);
+    }
+    element->updateAttributeIntUtf8("v", cookie.version, log);
+    setAttribute(*element, "expire", cookie.expire);
+    setAttribute(*element, "priority", cookie.priority);
+    cookie.maxAge ? element->updateAttributeIntUtf8("maxAge", cookie.maxAge, log)
+                  : element->removeAttributeUtf8("maxAge");
+    setAttribute(*element, "secure", cookie.secure ? "yes" : "");
+    setAttribute(*element, "discard", cookie.discard ? "yes" : "");
+    element->removeAllChildrenQuiet();
+    element->newChildAtUtf8(-1, tagOfName(cookie.name), cookie.value);
+    return true;
+}
+
 constexpr const char* byteOrderMark = "\xEF\xBB\xBF";
 
 bool nameOrFail(TextView domain, StringBuffer& name, LogBase& log) {
@@ -234,17 +267,11 @@ std::optional<_qvCookieJar> CookieMgr::loadCookieJar(TextView cookieDir, MemoryC
     return jar;
 }
 
-bool CookieMgr::saveCookie(TextView cookieDir, MemoryCookies* memory, TextView host, const _qvCookie& cookie,
-                           ProgressMonitor* monitor, LogBase& log) {
+bool CookieMgr::saveCookies(TextView cookieDir, MemoryCookies* memory, TextView host,
+                            std::span<const _qvCookie> cookies, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "saveCookie");
-    cookie.reportSavingCookie(cookieDir, monitor);
     log.LogData("CookieDir", cookieDir);
     log.LogData("Domain", host);
-    const bool expired = cookie.isExpired(log);
-    if (expired) {
-        log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
-        log.LogDataSb("expiration", cookie.expire);
-    }
     const bool inMemory = memory && isInMemory(cookieDir);
     StringBuffer name, path;
     if (!getCookieFilename(host, name)) {
@@ -263,30 +290,12 @@ bool CookieMgr::saveCookie(TextView cookieDir, MemoryCookies* memory, TextView h
         xml = ClsXml::createNewCls();
         xml->setTagUtf8("cookies");
     }
-
-    StringBuffer key;
-    key.append3(cookie.domain, ",", cookie.path);
-    key.append2(",", cookie.name);
-    auto element = xml->getChildWithAttrUtf8("cookie", "key", key);
-    if (expired) {
-        if (!element) return true;
-        element->RemoveFromTree();
-    } else {
-        if (!element) {
-            element = xml->newChildUtf8("cookie", "");
-            element->addAttributeUtf8("key", key);
-        }
-        element->updateAttributeIntUtf8("v", cookie.version, log);
-        setAttribute(*element, "expire", cookie.expire);
-        setAttribute(*element, "priority", cookie.priority);
-        cookie.maxAge ? element->updateAttributeIntUtf8("maxAge", cookie.maxAge, log)
-                      : element->removeAttributeUtf8("maxAge");
-        setAttribute(*element, "secure", cookie.secure ? "yes" : "");
-        setAttribute(*element, "discard", cookie.discard ? "yes" : "");
-        element->removeAllChildrenQuiet();
-        element->newChildAtUtf8(-1, tagOfName(cookie.name), cookie.value);
+    bool changed = false;
+    for (const _qvCookie& cookie : cookies) {
+        cookie.reportSavingCookie(cookieDir, monitor);
+        changed |= putCookie(*xml, cookie, log);
     }
-
+    if (!changed) return true;
     if (inMemory) {
         xml->put_EmitXmlDecl(false);
         text.clear();

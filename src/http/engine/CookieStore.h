@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "core/HashMap.h"
 #include "core/Ref.h"
@@ -39,9 +40,10 @@ public:
     // Those that have not expired; none when there are none.
     static std::optional<_qvCookieJar> loadCookieJar(TextView cookieDir, MemoryCookies* memory, TextView domain,
                                                      TextView path, LogBase& log);
-    // Stores a cookie that a host has set, or removes the stored one if this one has expired.
-    static bool saveCookie(TextView cookieDir, MemoryCookies* memory, TextView host, const _qvCookie& cookie,
-                           ProgressMonitor* monitor, LogBase& log);
+    // Stores the cookies that a host's answer has set, and removes those that have expired. Of a site with more than a
+    // few hundred the oldest ones go.
+    static bool saveCookies(TextView cookieDir, MemoryCookies* memory, TextView host,
+                            std::span<const _qvCookie> cookies, ProgressMonitor* monitor, LogBase& log);
 };
 
 }  // namespace quarvel

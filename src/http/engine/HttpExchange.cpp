@@ -1,7 +1,7 @@
 // One pass of a request: it is sent, and its answer read.
 
-#include "core/LogBase.h"
 #include "core/AccountingPause.h"
+#include "core/LogBase.h"
 #include "http/engine/HeaderLog.h"
 #include "http/engine/HttpRoad.h"
 
@@ -145,11 +145,10 @@ void HttpRoad::saveCookies(const HttpResult& result) {
     m_log.LogDataSb("defaultCookieDomain", m_route.host);
     std::vector<_qvCookie> cookies;
     getCookies(result.response.fields, m_route.host, cookies, m_log);
-    for (auto& cookie : cookies) {
-        cookie.logCookie(m_log);
-        CookieMgr::saveCookie(m_options.cookieDir, m_options.memoryCookies.get(), m_route.host, cookie, m_io.monitor(),
-                              m_log);
-    }
+    if (cookies.empty()) return;
+    for (auto& cookie : cookies) cookie.logCookie(m_log);
+    CookieMgr::saveCookies(m_options.cookieDir, m_options.memoryCookies.get(), m_route.host, cookies, m_io.monitor(),
+                           m_log);
 }
 
 bool HttpRoad::checkRequiredContentType(const HttpResult& result) {
