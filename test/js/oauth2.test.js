@@ -66,10 +66,10 @@ test('signs a user in with PKCE, and refreshes the token', async (t) => {
 
 test('sends what providers want, and reads what they answer', async (t) => {
   const server = await tokenServer(t, [
-    { body: { data: { access_token: 'a1', refresh_token: 'r1', token_type: 'x' } } },
-    { body: { access_token: 'a2' } },                                      // the refresh token stays
+    { body: { data: { access_token: 'access-1', refresh_token: 'refresh-1', token_type: 'x' } } },
+    { body: { access_token: 'access-2' } },                                      // the refresh token stays
     { status: 503, type: 'text/html', body: 'try later' },
-    { type: 'text/plain', body: 'access_token=a3&refresh_token=r3' },
+    { type: 'text/plain', body: 'access_token=access-3&refresh_token=refresh-3' },
   ]);
   const file = path.join(fs.mkdtempSync(path.join(os.tmpdir(), 'quarvel-')), 'debug.txt');
   t.after(() => fs.rmSync(path.dirname(file), { recursive: true }));
@@ -86,7 +86,7 @@ test('sends what providers want, and reads what they answer', async (t) => {
   assert.ok(url.endsWith('&prompt=a%20b'));
   await comeBack(url);
   assert.strictEqual(await ended(oauth), states.succeeded);
-  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken, oauth.TokenType], ['a1', 'r1', 'x']);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken, oauth.TokenType], ['access-1', 'refresh-1', 'x']);
   const form = Object.fromEntries(new URLSearchParams((await server.said(1))[0].body));
   assert.deepStrictEqual(form, {
     code: 'the/code', client_id: 'me & you', client_secret: '100%2F', redirect_uri: params(url).get('redirect_uri'), scope: '',
@@ -94,22 +94,22 @@ test('sends what providers want, and reads what they answer', async (t) => {
   });
 
   assert.ok(oauth.RefreshAccessToken());
-  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a2', 'r1']);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['access-2', 'refresh-1']);
   assert.ok(!oauth.RefreshAccessToken());
-  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['', 'r1']);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['', 'refresh-1']);
   oauth.UseBasicAuth = true;
   oauth.UncommonOptions = 'OAUTH2_REFRESH_NO_SCOPE';
   assert.ok(oauth.RefreshAccessToken());
-  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a3', 'r3']);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['access-3', 'refresh-3']);
   const [, refresh, , basic] = await server.said(4);
   assert.strictEqual(refresh.headers['x-one'], '1, 2');
-  assert.strictEqual(refresh.body, 'refresh_token=r1&scope=&grant_type=refresh_token&client_id=me+%26+you&client_secret=100%252F');
-  assert.strictEqual(basic.body, 'refresh_token=r1&grant_type=refresh_token');
+  assert.strictEqual(refresh.body, 'refresh_token=refresh-1&scope=&grant_type=refresh_token&client_id=me+%26+you&client_secret=100%252F');
+  assert.strictEqual(basic.body, 'refresh_token=refresh-1&grant_type=refresh_token');
   assert.strictEqual(basic.headers.authorization, `Basic ${Buffer.from('me & you:100%2F').toString('base64')}`);
 
   const written = fs.readFileSync(file, 'utf8');
   assert.match(written, /receivedStartLine: GET \/\?code=\*\*\*&state=/);
-  for (const secret of ['the/code', 'the%2Fcode', '100%2F', '100%252F', 'a2', 'r1', 'r3']) assert.ok(!written.includes(secret), secret);
+  for (const secret of ['the/code', 'the%2Fcode', '100%2F', '100%252F', 'access-2', 'refresh-1', 'refresh-3']) assert.ok(!written.includes(secret), secret);
 });
 
 test('refreshes take turns, and keep what the program sets meanwhile', async (t) => {
