@@ -213,6 +213,9 @@ test('reads answers in every framing', async (t) => {
     [plain(zipped, 'Content-Encoding: gzip\r\n'), 'squeezed'],
     [plain(deflated, 'Content-Encoding: deflate\r\n'), 'squeezed'],
     [chunked(chunks(zipped, 7), 'Content-Encoding: gzip\r\n'), 'squeezed'],
+    [chunked(chunks(zipped.slice(0, -9), 7), 'Content-Encoding: gzip\r\n'), null, /The compressed response body is not whole\./],
+    [plain(deflated.slice(0, -5), 'Content-Encoding: deflate\r\n'), null, /The compressed response body is not whole\./],
+    [plain('as it is', 'Content-Encoding: gzip\r\n'), 'as it is'],
     [plain('\x0B\x02abc\x03', 'Content-Encoding: br\r\nContent-Type: text/plain; charset=iso-8859-1\r\n'),
       '\x0B\x02abc\x03'],
     [plain('\xE9', 'Content-Type: text/plain; charset=iso-8859-1\r\n'), 'é'],
@@ -351,6 +354,12 @@ test('moves streams both ways', async (t) => {
       assert.ok(fs.readFileSync(file('out')).equals(data), `${url} ${coding} ${nonChunked}`);
       assert.strictEqual(rest.ResponseHdrByName('X-Framing'), nonChunked ? 'length' : 'chunked');
     }
+  for (const url of ['/length', '/chunks']) {  // nothing takes the place of something, too
+    fs.writeFileSync(file('out'), 'old');
+    ok(rest, rest.SetResponseBodyStream(-200, true, Object.assign(new Stream(), { SinkFile: file('out') })));
+    assert.strictEqual(ok(rest, rest.FullRequestString('POST', url, '')), 'OK');
+    assert.strictEqual(fs.readFileSync(file('out'), 'latin1'), '');
+  }
   assert.strictEqual(rest.FullRequestNoBody('HEAD', '/length'), '');
   rest.ClearResponseBodyStream();
 
@@ -423,6 +432,25 @@ test('hands on events as they come, until it is disconnected', async (t) => {
   }
   assert.strictEqual(rest.FullRequestNoBody('GET', '/'), 'after', rest.LastErrorText);
   assert.match(rest.LastRequestHeader, /X-Next: yes/);
+});
+
+test('parts events by whatever line ends they have, and asks between them whether to go on', async (t) => {
+  const long = 3 << 20, file = path.join(os.tmpdir(), `quarvel-events-${process.pid}`);
+  t.after(() => fs.rmSync(file, { force: true }));
+  const { port } = await startScript(t, [
+    ['HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n', 'data: 1\n\ndata: 2\r\n\r\ndata: 3\n\r\ndata: ',
+      { fill: 'x', times: long }, '\r', 50, '\n\n', ...Array.from({ length: 3000 }, () => ['data: more\n\n', 10]).flat()],
+  ]);
+  const rest = connected(port);
+  ok(rest, rest.SendReqNoBody('GET', '/events'));
+  assert.strictEqual(rest.ReadResponseHeader(), 200);
+  let asked = 0;
+  Object.assign(rest, { HeartbeatMs: 0, AbortCheck: () => ++asked === 4 });
+  rest.ReadRespBodyStream(Object.assign(new Stream(), { SinkFile: file }), true);
+  assert.strictEqual(asked, 4);
+  const [one, two, three, four, more] = fs.readFileSync(file, 'latin1').split('\r\n\r\n');
+  assert.deepStrictEqual([one, two, three, more], ['data: 1', 'data: 2', 'data: 3', 'data: more']);
+  assert.strictEqual(four.length, 'data: '.length + long);
 });
 
 test('ends a request that runs in a task', async (t) => {

@@ -12,7 +12,7 @@ using namespace quarvel;
 namespace {
 
 constexpr const char* echo = R"js(
-const page = Buffer.from('0123456789'.repeat(1000));
+const page = Buffer.from('0123456789'.repeat(1000)), noise = require('crypto').randomBytes(40000).toString('hex');
 let etag = '"1"', pages = 0;
 const server = http.createServer((request, response) => {
   const parts = [];
@@ -27,8 +27,8 @@ const server = http.createServer((request, response) => {
     const { headers } = request, body = Buffer.concat(parts);
     const url = where && Buffer.from(where, 'base64url').toString();
     if (what === 'to') return end(+how, { location: url, 'set-cookie': `hop=${how}; Path=/` }, 'moved');
-    if (what === 'gzip') return end(200, { 'content-encoding': 'gzip' }, how === 'cut'
-      ? zlib.gzipSync(page).subarray(0, 40) : zlib.gzipSync(page));
+    if (what === 'gzip') return end(+how || 200, { 'content-encoding': 'gzip' }, how === 'cut'
+      ? zlib.gzipSync(page).subarray(0, 40) : zlib.gzipSync(+how ? page + noise : page));
     if (what === 'page') {
       if (headers['if-none-match'] === etag) return end(304, { etag });
       return end(200, { etag, 'cache-control': how, expires: 'Thu, 02 Sep 2021 11:15:00 GMT' }, `page ${++pages}`);
@@ -193,6 +193,9 @@ TEST_F(HttpRoadTest, InflatesBodies) {
     EXPECT_TRUE(download("/gzip/", "page.tar.GZ"));
     EXPECT_EQ(read("page.tar.GZ").substr(0, 2), "\x1F\x8B");
     EXPECT_FALSE(download("/gzip/cut", "cut"));
+    EXPECT_TRUE(download("/gzip/404", "none"));
+    EXPECT_EQ(out.errorBody.getSize(), 8192u);
+    EXPECT_TRUE(out.errorBody.beginsWith("0123456789", 10));
 }
 
 TEST_F(HttpRoadTest, DownloadsAndGoesOn) {

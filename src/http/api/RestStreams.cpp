@@ -40,9 +40,15 @@ _qvOutput& StreamSink::begin(TextView charset, LogBase& log) {
     return m_out;
 }
 
-bool StreamSink::end(LogBase& log) {
+bool StreamSink::end(bool isWhole, LogBase& log) {
+    XString file;
+    m_choice.stream->get_SinkFile(file);
+    // An empty body is an empty file, not the one that was there.
+    const bool isMissing = isWhole && !file.isEmpty() && m_out.getBytesWritten() == 0;
+    const bool isThere = !isMissing || m_choice.stream->stream_write("", 0, nullptr, log);
     m_choice.stream->endOutputWrites();
-    return m_choice.stream->WriteClose() || fail(log, "Failed to close the sink of the stream.");
+    const bool isClosed = m_choice.stream->WriteClose();
+    return (isThere && isClosed) || fail(log, "Failed to close the sink of the stream.");
 }
 
 }  // namespace quarvel

@@ -51,7 +51,7 @@ public:
     bool takes(int status) const override { return status >= m_choice.lowest && status <= m_choice.highest; }
     _qvOutput& begin(TextView charset, LogBase& log) override;
     bool isClosed() const override { return m_choice.stream->get_IsWriteClosed(); }
-    bool end(LogBase& log) override;
+    bool end(bool isWhole, LogBase& log) override;
     bool wasUsed() const { return m_wasUsed; }
 
 private:

@@ -65,6 +65,18 @@ bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, con
     return true;
 }
 
+void ungzipBeginning(const HttpResponseHeader& header, DataBuffer& body, size_t most) {
+    if (!body.beginsWith("\x1F\x8B", 2) || !header.fieldMatches("content-encoding", "*gzip*")) return;
+    LogNull quiet;
+    DataBuffer inflated;
+    HttpMemoryTarget target(inflated, most, HttpMemoryTarget::Longer::isCut);
+    GzipDecoder decoder;
+    auto rest = std::as_const(body).bytes();
+    // It ends where it was cut.
+    if (!decoder.decode(rest, *target.begin(header, quiet), nullptr, quiet)) quiet.LogError("The rest is damaged.");
+    if (!inflated.isEmpty()) body.takeDb(inflated);
+}
+
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {
     out.clear();
     if (body.isEmpty()) return;

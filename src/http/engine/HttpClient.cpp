@@ -8,7 +8,7 @@
 namespace quarvel {
 namespace {
 
-constexpr size_t longestKeptText = 65536;
+constexpr size_t longestKeptText = 65536, mostOfAnError = 8192;
 
 // A login as Windows writes it belongs into two properties.
 void hintAtLoginDomain(const HttpControl& options, LogBase& log) {
@@ -121,7 +121,7 @@ bool HttpClient::download(TextView url, TextView path, FileMode mode, Downloaded
     log.LogData("localFilePath", path);
     UrlObject parts;
     if (!parts.urlObject_loadUrl(url, log)) return false;
-    HttpFileTarget target(path, mode, out.errorBody, 8192, HttpMemoryTarget::Longer::isCut);
+    HttpFileTarget target(path, mode, out.errorBody, mostOfAnError, HttpMemoryTarget::Longer::isCut);
     HttpControl own(options);
     own.takeCredentials(parts, log);
     own.resumePoint = target.resumePoint();
@@ -138,6 +138,7 @@ bool HttpClient::download(TextView url, TextView path, FileMode mode, Downloaded
         return true;
     }
     if (!out.errorBody.isEmpty()) {
+        ungzipBeginning(result.response, out.errorBody, mostOfAnError);
         StringBuffer text;
         DataBuffer copy(std::as_const(out.errorBody).bytes());
         convertResponseBodyToUtf8(result.response, copy, text, log);
@@ -170,7 +171,7 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
     if (!road.run(route, asked, memory, nullptr, result)) return false;
     if (!checkUngzipResponse(result.response, body, options, io.monitor(), log))
         return fail(log, "Failed to ungzip response body.");
-    if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= 8192)) {
+    if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= mostOfAnError)) {
         StringBuffer text;
         DataBuffer copy(std::as_const(body).bytes());
         convertResponseBodyToUtf8(result.response, copy, text, log);

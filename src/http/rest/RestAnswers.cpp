@@ -29,6 +29,13 @@ private:
 
 bool isCompression(const StringBuffer& coding) { return coding.equals("gzip") || coding.equals("deflate"); }
 
+bool beginsCompressed(const StringBuffer& coding, const DataBuffer& body) {
+    if (coding.equals("gzip")) return body.beginsWith("\x1F\x8B", 2);
+    const auto bytes = body.bytes();
+    constexpr int deflated = 8;
+    return bytes.size() > 1 && (bytes[0] & 15) == deflated && (bytes[0] << 8 | bytes[1]) % 31 == 0;
+}
+
 // Passes a compressed body on as what it holds.
 class Inflating final : public _qvOutput {
 public:
@@ -232,7 +239,7 @@ bool RestExchange::readResponseBody(DataBuffer& out, const SocketParams& io, Log
     return readBody(memory, nullptr, io, log) && inflate(out, io, log);
 }
 
-// What cannot be inflated stays as it came.
+// What isn't what its header says stays as it came.
 bool RestExchange::inflate(DataBuffer& body, const SocketParams& io, LogBase& log) const {
     StringBuffer coding;
     if (body.isEmpty() || !getResponseHeaderField("Content-Encoding", coding)) return true;
@@ -247,8 +254,12 @@ bool RestExchange::inflate(DataBuffer& body, const SocketParams& io, LogBase& lo
     DataBuffer inflated;
     MemoryBody memory(inflated, mostInMemory);
     Inflating inflating(coding, memory);
-    if (inflating.writeDb(body, io.monitor(), log) && inflating.isWhole()) body = std::move(inflated);
-    return !memory.hasFailed();
+    if (inflating.writeDb(body, io.monitor(), log) && inflating.isWhole()) {
+        body = std::move(inflated);
+        return true;
+    }
+    if (memory.hasFailed()) return false;
+    return !beginsCompressed(coding, body) || fail(log, "The compressed response body is not whole.");
 }
 
 bool RestExchange::isEventStream() const {
@@ -277,7 +288,7 @@ bool RestExchange::readResponseToSink(RestBodySink& sink, const SocketParams& io
     } else {
         success = readBody(out, &sink, io, log);
     }
-    return sink.end(log) && success;
+    return sink.end(success, log) && success;
 }
 
 bool RestExchange::fullRequest(TextView verb, TextView path, const RestBody& body, DataBuffer& out,

@@ -21,7 +21,8 @@ public:
     // The charset is empty where the answer names none.
     virtual _qvOutput& begin(TextView charset, LogBase& log) = 0;
     virtual bool isClosed() const { return false; }  // whoever reads it wants no more
-    virtual bool end(LogBase& log) = 0;              // also after a failure. False when something was lost
+    // Also after a failure, when the body isn't whole. False when something was lost.
+    virtual bool end(bool isWhole, LogBase& log) = 0;
 };
 
 // An HTTP/1.1 client over one connection, which stays open for the next request:
@@ -137,9 +138,9 @@ private:
     Guarded<Answer> m_answer;
     Guarded<Sent> m_sent;
     StringBuffer m_addedHost;  // the last one that nobody else had set
-    int m_repeatNumber = 0;  // of the step that failed, for the log
-    bool m_isFull = false;   // a full request is at work
-    bool m_isHead = false;   // the last one was a HEAD
+    int m_repeatNumber = 0;    // of the step that failed, for the log
+    bool m_isFull = false;     // a full request is at work
+    bool m_isHead = false;     // the last one was a HEAD
 };
 
 }  // namespace quarvel

@@ -6,6 +6,17 @@ namespace quarvel {
 namespace {
 
 constexpr size_t longestHeader = 1 << 20, longestSizeLine = 1024, longestEvent = 64 << 20, receiveSize = 65536;
+constexpr uint32_t askEveryMs = 250;
+
+// An event ends with an empty line, whichever line ends it has. 0 when that is not there yet.
+size_t eventEnd(std::string_view text, size_t from) {
+    for (size_t at = from; (at = text.find('\n', at)) != text.npos; ++at) {
+        const std::string_view next = text.substr(at + 1, 2);
+        if (next.starts_with('\n')) return at + 2;
+        if (next == "\r\n") return at + 3;
+    }
+    return 0;
+}
 
 }  // namespace
 
@@ -100,29 +111,52 @@ bool RestReader::readChunks(_qvOutput& out, bool isPatient) {
     return fail(m_log, "internal chunked response error (2)");
 }
 
-// For what may come in hours. The application is asked whether to go on, however seldom its heartbeat.
+// The application is asked whether to go on, however seldom its heartbeat and however fast the data.
+bool RestReader::isStopped() {
+    const uint32_t now = ProgressMonitor::clock();
+    bool abort = false;
+    if (now - m_askedAt >= askEveryMs) {
+        m_askedAt = now;
+        if (m_io.monitor()) m_io.monitor()->getProgressEvent().AbortCheck(abort);
+    }
+    if (abort || m_io.found.aborted || m_io.queryAbort(m_log)) m_stopped = m_io.found.aborted = true;
+    return m_stopped;
+}
+
+// For what may come in hours.
 bool RestReader::waitForData() {
-    constexpr uint32_t stepMs = 250;
-    for (;;) {
+    for (bool isLost = false; !isStopped() && !isLost; isLost = m_io.found.fatal || m_io.found.closed) {
         const Ref<Socket2> connection = m_socket.getSocket2();
         if (!connection) return false;
-        if (connection->waitReadable(stepMs, m_io, m_log)) return true;
-        bool abort = false;
-        if (m_io.monitor()) m_io.monitor()->getProgressEvent().AbortCheck(abort);
-        if (abort || m_io.found.aborted || m_io.queryAbort(m_log)) return !(m_stopped = m_io.found.aborted = true);
-        if (m_io.found.fatal || m_io.found.closed) return false;
+        if (connection->waitReadable(askEveryMs, m_io, m_log)) return true;
     }
+    return false;
 }
 
 bool RestReader::readEvent(DataBuffer& out) {
+    if (const Ref<Socket2> connection = m_socket.getSocket2()) connection->takeReceiveBuffer(m_ahead);
+    std::string_view event;
     for (;;) {
-        if (!waitForData()) return false;
-        DataBufferView* buffer = m_socket.rumGetBuffer();
-        out.clear();
-        if (buffer->takeThrough("\r\n\r\n", out) || buffer->takeThrough("\n\n", out)) break;
-        if (buffer->getViewSize() > longestEvent || !receiveMore()) return false;
+        if (isStopped()) return false;
+        event = m_ahead.text().substr(m_taken);
+        if (const size_t end = eventEnd(event, m_searched)) {
+            event = event.substr(0, end);
+            break;
+        }
+        m_searched = event.size() - std::min<size_t>(event.size(), 2);
+        m_ahead.removeHead(std::exchange(m_taken, 0));
+        if (m_ahead.getSize() > longestEvent || !waitForData() ||
+            !m_socket.receiveBytes(receiveSize, m_ahead, m_idleTimeoutMs, m_io, m_log))
+            return false;
     }
-    if (out.text().find('\r') == std::string_view::npos) out.replaceAllOccurances("\n", 1, "\r\n", 2);
+    m_taken += event.size();
+    m_searched = 0;
+    out.clear();
+    for (size_t end; !event.empty(); event.remove_prefix(end + 1)) {
+        end = event.find('\n');
+        out.appendStr(event.substr(0, end - (end && event[end - 1] == '\r')));
+        out.appendStr("\r\n");
+    }
     return true;
 }
 

@@ -25,6 +25,7 @@ public:
 
 private:
     bool receiveMore();
+    bool isStopped();
     bool waitForData();
     bool readLine(size_t longest, StringBuffer& out);
     bool readLineEnd(int firstError);
@@ -34,6 +35,10 @@ private:
     const SocketParams& m_io;
     LogBase& m_log;
     bool m_stopped = false;
+    uint32_t m_askedAt = ProgressMonitor::clock();
+    // Events: what was received, how much of it was given, and how far the next one was searched for its end
+    DataBuffer m_ahead;
+    size_t m_taken = 0, m_searched = 0;
 };
 
 // The size in a line before a chunk; what follows the digits is passed over. False without a digit, or beyond 64 bits.
