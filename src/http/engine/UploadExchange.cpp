@@ -10,6 +10,7 @@
 #include "header/FileTypes.h"
 #include "http/engine/EarlyAnswer.h"
 #include "http/engine/HeaderLog.h"
+#include "http/engine/HttpDownload.h"
 #include "http/engine/HttpRequestBuilder.h"
 #include "http/engine/HttpResult.h"
 #include "io/FileDataSource.h"
@@ -267,36 +268,52 @@ bool UploadExchange::fetchHttpResponse(Socket2& connection, const SocketParams& 
     log.LogDataLong("responseStatusCode", header.statusCode);
     if (!fetchResponseData(connection, header, io, log)) return fail(log, "Failed to fetch response data.");
 
-    DataBuffer& body = m_answer.body;
-    if (body.getSize() > 10 && body.beginsWith("\x1F\x8B", 2)) {
-        DataBuffer inflated;
-        if (unGzipDbToDb(body, inflated, nullptr, log)) body.takeDb(inflated);
-    }
+    if (!ungzip(header, log)) return false;
     if (header.statusCode == 200) return true;
     log.LogError("Failed because response status code is not 200");
     log.LogDataLong("responseStatusCode", header.statusCode);
     return false;
 }
 
+// What cannot be inflated stays as it came.
+bool UploadExchange::ungzip(const HttpResponseHeader& header, LogBase& log) {
+    DataBuffer& body = m_answer.body;
+    if (body.getSize() < 11 || !body.beginsWith("\x1F\x8B", 2)) return true;
+    DataBuffer inflated;
+    HttpMemoryTarget target(inflated, m_request.mostInMemory);
+    _qvOutput& output = *target.begin(header, log);
+    GzipDecoder decoder;
+    auto rest = std::as_const(body).bytes();
+    if (decoder.decode(rest, output, nullptr, log) && decoder.isWhole()) body.takeDb(inflated);
+    return !output.hasFailed();
+}
+
 bool UploadExchange::fetchResponseData(Socket2& connection, const HttpResponseHeader& header, const SocketParams& io,
                                        LogBase& log) {
     LogContextExitor context(log, "fetchResponseData");
+    using ReadN = LoggedSocket2::ReadN;
     const uint32_t timeoutMs = m_request.idleTimeoutMs;
+    HttpMemoryTarget target(m_answer.body, m_request.mostInMemory);
+    _qvOutput& body = *target.begin(header, log);
+    LoggedSocket2 reader;
+    reader.setSocket2(Ref<Socket2>(&connection));
     if (header.listHas("Transfer-Encoding", "chunked")) {
         if (log.isVerbose()) log.LogInfo("Reading chunked response...");
-        return fetchChunks(connection, io, log);
+        return fetchChunks(connection, reader, body, io, log);
     }
     if (!header.hasContentLength)
-        return rumReceiveToEnd(connection, m_answer.body, receiveSize, timeoutMs, io, log) ||
+        return reader.readNToOutput(UINT64_MAX, body, ReadN::upToClose, timeoutMs, io, log) ||
                fail(log, "Failed to read response data");
     if (header.contentLength == 0) return true;
     log.LogDataInt64("contentLength", int64_t(header.contentLength));
-    if (rumReceiveN(connection, header.contentLength, m_answer.body, receiveSize, timeoutMs, io, log)) return true;
+    if (header.contentLength > m_request.mostInMemory) return fail(log, "Response is too large for memory.");
+    if (reader.readNToOutput(header.contentLength, body, ReadN::all, timeoutMs, io, log)) return true;
     logHttpHeader("responseHeader", m_answer.header, log);
     return fail(log, "Failed to read response data.");
 }
 
-bool UploadExchange::fetchChunks(Socket2& connection, const SocketParams& io, LogBase& log) {
+bool UploadExchange::fetchChunks(Socket2& connection, LoggedSocket2& reader, _qvOutput& body, const SocketParams& io,
+                                 LogBase& log) {
     const uint32_t timeoutMs = m_request.idleTimeoutMs;
     for (StringBuffer line;;) {
         if (!fetchThrough("\r\n", longestChunkLine, connection, line, io, log))
@@ -309,7 +326,7 @@ bool UploadExchange::fetchChunks(Socket2& connection, const SocketParams& io, Lo
         }
         if (digits == 0) return fail(log, "Failed to response chunk size");
         if (size == 0) break;
-        if (!rumReceiveN(connection, size, m_answer.body, receiveSize, timeoutMs, io, log))
+        if (!reader.readNToOutput(size, body, LoggedSocket2::ReadN::all, timeoutMs, io, log))
             return fail(log, "Failed to get chunked response data");
         DataBuffer lineEnd;
         if (!rumReceiveN(connection, 2, lineEnd, receiveSize, timeoutMs, io, log))

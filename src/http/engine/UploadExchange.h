@@ -9,6 +9,7 @@
 namespace quarvel {
 
 class HttpResponseHeader;
+class LoggedSocket2;
 class Socket2;
 class _qvOutput;
 
@@ -28,6 +29,7 @@ struct UploadRequest {
     int proxyPort = 80;
     bool expect100Continue = true;  // asks the server first whether it wants the body
     uint32_t idleTimeoutMs = 30000;
+    uint64_t mostInMemory = 0xFFFFFFFF;  // of the answer's body
     TextMap<StringBuffer> customHeaders;
     std::vector<Part> params, files;
 };
@@ -72,7 +74,8 @@ private:
     bool fetch100Continue(Socket2& connection, const SocketParams& io, LogBase& log);
     bool fetchHttpResponse(Socket2& connection, const SocketParams& io, LogBase& log);
     bool fetchResponseData(Socket2& connection, const HttpResponseHeader& header, const SocketParams& io, LogBase& log);
-    bool fetchChunks(Socket2& connection, const SocketParams& io, LogBase& log);
+    bool fetchChunks(Socket2& connection, LoggedSocket2& reader, _qvOutput& body, const SocketParams& io, LogBase& log);
+    bool ungzip(const HttpResponseHeader& header, LogBase& log);
     bool fetchThrough(TextView marker, size_t most, Socket2& connection, StringBuffer& out, const SocketParams& io,
                       LogBase& log);
 
