@@ -7,6 +7,7 @@
 #include "header/HeaderCodePage.h"
 #include "header/ParamString.h"
 #include "text/ContentCoding.h"
+#include "text/UrlObject.h"
 
 namespace quarvel {
 
@@ -268,6 +269,10 @@ bool MimeField::holdsSecret(TextView name) { return isSecretField(trimmed(name))
 std::string MimeField::maskedValue(TextView fieldName, TextView fieldValue) {
     std::string_view name = trimmed(fieldName), value = fieldValue;
     if (isSecretField(name)) return "***";
+    if (equalIgnoringCase(name, "Location")) {
+        const size_t start = std::min(value.find_first_not_of(blanks), value.size());
+        return std::string(value.substr(0, start)) + QuarvelUrl::forLog(value.substr(start));
+    }
     if (!isCredentialField(name)) return std::string(value);
     value = trimmed(value);
     size_t end = value.find_first_of(blanks);

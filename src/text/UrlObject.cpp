@@ -158,14 +158,17 @@ std::string QuarvelUrl::forLog(TextView url) {
     if (at != rest.npos) rest.remove_prefix(at + 1);
     std::string out(url.view().substr(0, scheme.size()));
     for (size_t start = 0; start < rest.size();) {
-        size_t end = std::min(rest.find_first_of("?&", start), rest.size());
+        size_t end = std::min(rest.find_first_of("?&#", start), rest.size());
         auto piece = rest.substr(start, end - start);
         size_t equals = piece.find('=');
         std::string name(piece.substr(0, equals));
         for (char& c : name) c = char(asciiLower(uint8_t(c)));
-        out += start && equals != piece.npos && isOneOf(name, secrets)
-                   ? std::string(piece.substr(0, equals + 1)) + "***"
-                   : std::string(piece);
+        if (start && equals != piece.npos && isOneOf(name, secrets)) {
+            // Other text may follow the URL.
+            out.append(piece.substr(0, equals + 1)).append("***");
+            piece.remove_prefix(std::min(piece.find_first_of(" \r\n"), piece.size()));
+        }
+        out += piece;
         if (end < rest.size()) out += rest[end];
         start = end + 1;
     }

@@ -7,7 +7,7 @@ const os = require('node:os');
 const path = require('node:path');
 const { gunzipSync, gzipSync } = require('node:zlib');
 const { createHash, verify } = require('node:crypto');
-const { BinData, Http, HttpRequest, JsonObject, PrivateKey, StringBuilder } = require('../..');
+const { BinData, Http, HttpRequest, JsonObject, PrivateKey, Rest, Rss, StringBuilder } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
 
 const folder = (t) => {
@@ -366,6 +366,24 @@ test('header fields, cookies and logins are settings of the object', async (t) =
   assert.equal(fs.statSync(path.join(http.CookieDir, 'localhost.xml')).mode & 0o777, 0o600);
   http.SendCookies = false;
   assert.equal(sent().cookie, undefined);
+});
+
+test('no log shows the secrets of URLs, forms and redirects', async (t) => {
+  const { port } = await serve(t, () => http.createServer((request, response) =>
+    response.writeHead(request.url === '/' ? 302 : 200, { Location: '/x?token=s3cret&a=1' }).end()));
+  const url = `http://127.0.0.1:${port}/`, query = '?key=s3cret&token=s3cret&code=s3cret';
+  const http = Object.assign(new Http(), { VerboseLogging: true }), rest = Object.assign(new Rest(), { VerboseLogging: true });
+  const rss = new Rss(), request = new HttpRequest();
+  request.SetFromUrl(url + query);
+  rest.Connect('127.0.0.1', port, false, true);
+  const calls = [[http, 'QuickGetStr', url + query], [http, 'QuickGetStr', url], [http, 'PostJson', url + query, '{}'],
+    [http, 'SynchronousRequest', '127.0.0.1', port, false, request], [http, 'PostUrlEncoded', `${url}x`, request],
+    [rest, 'FullRequestNoBody', 'GET', `/${query}`], [rss, 'DownloadRss', url + query]];
+  for (const [object, name, ...args] of calls) {
+    object[name](...args);
+    assert.doesNotMatch(object.LastErrorText, /s3cret/, name);
+    if (args[0] === url) assert.match(object.LastErrorText, /Location: \/x\?token=\*\*\*&a=1/);
+  }
 });
 
 test('OAuth 1.0a signs requests with an RSA key', async (t) => {

@@ -67,6 +67,7 @@ TEST(Url, LogsShowNoSecrets) {
     EXPECT_EQ(QuarvelUrl::forLog("https://joe:pw@h/p?a=1&X-Amz-Signature=abc&b=2&sig=x%3D"),
               "https://h/p?a=1&X-Amz-Signature=***&b=2&sig=***");
     EXPECT_EQ(QuarvelUrl::forLog("h/p?key=1&Token=2&code=3&keys=4"), "h/p?key=***&Token=***&code=***&keys=4");
+    EXPECT_EQ(QuarvelUrl::forLog("GET /?code=3 HTTP/1.1\r\n"), "GET /?code=*** HTTP/1.1\r\n");
     EXPECT_EQ(QuarvelUrl::forLog("h/sig=1?sigma=2"), "h/sig=1?sigma=2");
 }
 

@@ -3,6 +3,7 @@
 #include "core/WaitingCall.h"
 #include "http/api/FeedXml.h"
 #include "io/DateParser.h"
+#include "text/UrlObject.h"
 
 namespace quarvel {
 
@@ -28,7 +29,7 @@ bool ClsRss::DownloadRss(const XString& url, ProgressEvent* progress) {
     put_MimicFireFox(true);
     put_FetchFromCache(false);
     put_UpdateCache(false);
-    call.log().LogDataX("url", url);
+    call.log().LogData("url", QuarvelUrl::forLog(url));
     XString body;
     return call.finish(httpRequestStr("GET", url, body, &call.monitor(), call.log()) &&
                        loadFeedXml(*m_xml, body, call.log()));

@@ -22,6 +22,9 @@ std::string httpHeaderForLog(TextView header) {
         } else if ((hidden = colon != line.npos && MimeField::holdsSecret(line.substr(0, colon)))) {
             auto name = line.substr(0, colon);
             shown += std::string(name) + ": " + MimeField::maskedValue(name, line.substr(colon + 1)) + "\r\n";
+        } else if (colon != line.npos) {
+            shown.append(line.substr(0, colon + 1)) +=
+                MimeField::maskedValue(line.substr(0, colon), line.substr(colon + 1));
         } else {
             shown += line;
         }

@@ -69,6 +69,8 @@ bool HttpRequestItem::loadValue(DataBuffer& out, LogBase& log) const {
 bool HttpRequestItem::isSecretName(const XString& name) {
     for (auto word : {"password", "passwd", "secret", "token", "signature", "assertion"})
         if (name.getUtf8Sb().containsNoCase(word)) return true;
+    for (auto word : {"key", "api_key", "apikey", "code"})
+        if (name.equalsIgnoreCaseUsAscii(word)) return true;
     return false;
 }
 
@@ -238,8 +240,8 @@ bool _qvHttpRequest::addStringForUpload(TextView name, TextView fileName, const 
 bool _qvHttpRequest::addSubHeader(int index, TextView name, TextView value, bool allowEmpty, LogBase& log) {
     if (index < 0 || index > 1000 || name.isNone()) return false;
     if (size_t(index) >= data.items.size()) return fail(log, "No HTTP request part at the specified index.");
-    data.items[size_t(index)].partHeader.replaceOrAddMimeField(name, value.isNone() ? "" : value, {.allowEmpty = allowEmpty},
-                                                               log);
+    data.items[size_t(index)].partHeader.replaceOrAddMimeField(name, value.isNone() ? "" : value,
+                                                               {.allowEmpty = allowEmpty}, log);
     return true;
 }
 
