@@ -15,6 +15,7 @@ class ClsPrivateKey;
 class ClsStringArray;
 class ClsStringBuilder;
 class ProgressEvent;
+class RevocationClient;
 class TimestampClient;
 class UrlObject;
 
@@ -45,6 +46,8 @@ public:
     bool quickGet(const XString& url, DataBuffer& answer, ProgressMonitor* monitor, LogBase& log);
     // Speaks to time-stamp authorities with this object's settings.
     Ref<TimestampClient> timestampClient();
+    // Asks authorities for what they have revoked, without this object's secrets.
+    Ref<RevocationClient> revocationClient();
 
     // Header fields that go with every request
     void get_Accept(XString& out) const { getDefaultHeader("Accept", out); }
@@ -279,6 +282,7 @@ private:
     class Call;
     class S3Call;
     class TimestampSender;
+    class RevocationSender;
 
     using _clsHttp::getText;
     void setText(StringBuffer HttpControl::*field, const XString& value) {

@@ -98,8 +98,6 @@ public:
         return get(url, answer, result);
     }
     bool sendXml(TextView verb, const XString& url, const XString& xml, XString& answer);
-    // An OcspVerdict
-    int askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url);
     bool fetchAccessToken(TextView url, TextView assertion, XString& out);
     // These finish the call.
     Ref<ClsHttpResponse> sendUpload(const XString& verb, const XString& url, const Upload& what, uint64_t size);

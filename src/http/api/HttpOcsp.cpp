@@ -1,9 +1,9 @@
 // Http asks responders whether certificates were revoked.
 
 #include "api/BinData.h"
-#include "crypto/random/Random.h"
 #include "http/api/HttpCall.h"
 #include "json/api/JsonObject.h"
+#include "pki/cms/RevocationClient.h"
 #include "pki/x509/Ocsp.h"
 
 namespace quarvel {
@@ -21,46 +21,40 @@ int ClsHttp::ParseOcspReply(ClsBinData& reply, ClsJsonObject& out) {
     return parseOcspReply(reply.copy(), out, nullptr, frame.log());
 }
 
-int ClsHttp::Call::askOcsp(const Certificate& certificate, const Certificate& issuer, TextView url) {
-    LogBase& log = this->log();
-    DataBuffer random;
-    if (!genRandomBytes(16, random, log)) return ocspWorthless;
-    const std::span<const uint8_t> nonce = std::as_const(random).bytes();
-    const auto details = makeRef<ClsJsonObject>(), reply = makeRef<ClsJsonObject>();
-    StringBuffer text;
-    describeOcspRequest(certificate, issuer, nonce, *details, log);
-    details->emitToSb(text, log);
-    log.LogDataSb("sbJson", text);
-    DataBuffer request, answer;
-    if (!createOcspRequest(*details, request, log)) {
-        log.LogError("Failed to create OCSP request.");
-        return ocspWorthless;
+class ClsHttp::RevocationSender final : public RevocationClient {
+public:
+    explicit RevocationSender(ClsHttp& http) : m_http(&http) {}
+
+    bool askResponder(TextView url, const DataBuffer& request, DataBuffer& reply, const _qvIoParams& io,
+                      LogBase& log) override {
+        Sending sending(*m_http, io.monitor(), log);
+        HttpResult result;
+        const Upload body{request.bytes(), {}, XString("application/ocsp-request")};
+        return prepare(sending, url, log) && (sending.upload("POST", body, reply, result) || result.isWhole);
     }
-    // The responder's address comes from a certificate that nobody has checked: it learns nothing of this object.
-    forgetSecrets();
-    settings.tls.clientChain = nullptr;
-    HttpResult result;
-    const Upload body{std::as_const(request).bytes(), {}, XString("application/ocsp-request")};
-    const bool sent = setExactUrl(url) && upload("POST", body, answer, result);
-    if (!sent && !result.isWhole) {
-        log.LogError("POST to OCSP URL failed.");
-        return ocspWorthless;
+    bool fetchCrl(TextView url, DataBuffer& crl, const _qvIoParams& io, LogBase& log) override {
+        Sending sending(*m_http, io.monitor(), log);
+        HttpResult result;
+        const bool success =
+            prepare(sending, url, log) && sending.quickRequestDb("GET", crl, result) && sending.judgeFile(result);
+        if (!success) crl.clear();
+        return success;
     }
-    const int status = parseOcspReply(answer, *reply, nullptr, log);
-    log.LogDataLong("ocspStatus", status);
-    if (status > 0) logOcspStatus(status, log);
-    text.clear();
-    reply->put_EmitCompact(false);
-    reply->emitToSb(text, log);
-    log.LogDataSb("sbReplyJson", text);
-    if (status < 0) log.LogError("Invalid OCSP reply");
-    if (status >= 0 && !reply->hasMember("response.cert[0].status", log))
-        log.LogError("Cert status not found in the OCSP reply.");
-    if (status != 0) return ocspWorthless;
-    const int verdict = checkOcspReply(answer, certificate, issuer, nonce, log);
-    log.LogDataLong("certStatus", verdict);
-    return verdict;
-}
+
+private:
+    static bool prepare(Sending& sending, TextView url, LogBase& log) {
+        sending.forgetSecrets();
+        sending.settings.tls.clientChain = nullptr;
+        sending.options.opensPackedFiles = false;
+        const StringBuffer address(url);
+        const bool isHttp = address.beginsWithNoCase("http://") || address.beginsWithNoCase("https://");
+        return (isHttp || fail(log, "The address in the certificate is not one of HTTP.")) && sending.setExactUrl(url);
+    }
+
+    const Ref<ClsHttp> m_http;
+};
+
+Ref<RevocationClient> ClsHttp::revocationClient() { return makeRef<RevocationSender>(*this); }
 
 int ClsHttp::OcspCheck(const XString& domain, int port, ProgressEvent* progress) {
     Call call(*this, "OcspCheck", progress);
@@ -95,7 +89,8 @@ int ClsHttp::OcspCheck(const XString& domain, int port, ProgressEvent* progress)
     if (isOwnIssuer) log.LogInfo("The server's certificate is self-issued.");
     const Ref<Certificate> issuer = isOwnIssuer ? certificate : store->sysCertsFindIssuer(*certificate, log);
     if (!issuer) return refuse("Failed to get issuer cert.");
-    const int verdict = call.askOcsp(*certificate, *issuer, url);
+    DataBuffer reply;
+    const int verdict = askOcspResponder(*revocationClient(), url, *certificate, *issuer, reply, call.io, log);
     call.finish(verdict != ocspWorthless);
     return verdict;
 }
