@@ -166,6 +166,17 @@ void FileSys::sanitizeWindowsPath(XString& path, bool checkDeviceNames, LogBase&
     path.setFromUtf8(text);
 }
 
+std::string FileSys::shortenName(std::string_view name) {
+    constexpr size_t longestName = 240, longestExtension = 40;  // of 255 bytes
+    if (name.size() <= longestName) return std::string(name);
+    size_t dot = name.rfind('.');
+    std::string_view extension;
+    if (dot != name.npos && name.size() - dot <= longestExtension) extension = name.substr(dot);
+    size_t end = longestName - extension.size();
+    while (end > 0 && (uint8_t(name[end]) & 0xC0) == 0x80) --end;  // whole characters
+    return std::string(name.substr(0, end)).append(extension);
+}
+
 bool FileSys::getTempFilename(TextView baseName, TextView directory, XString& out, LogBase& log) {
     LogContextExitor context(log, "getTempFilename");
     std::string name(baseName.empty() ? "x" : baseName.view());

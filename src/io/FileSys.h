@@ -112,6 +112,9 @@ public:
     // Makes a name fit for Windows as well. Never for a file that exists.
     static void sanitizeWindowsPath(XString& path, bool checkDeviceNames, LogBase& log);
 
+    // A name from outside as the file system takes it: cut before its extension, with room for a number behind it.
+    static std::string shortenName(std::string_view name);
+
     static void getCurrentDir(XString& out);
     [[nodiscard]] static bool setCurrentDir(TextView path);
     static void getTempDir(XString& out);

@@ -38,21 +38,9 @@ private:
     std::string ownName(const MimeMessage2& part) const {
         std::string_view given = part.getFilename().view();
         std::string name(given.substr(given.find_last_of("/\\") + 1));
-        if (!name.empty() && name != "." && name != "..") return shortened(std::move(name));
+        if (!name.empty() && name != "." && name != "..") return FileSys::shortenName(name);
         return "part_" + std::to_string(m_paths.getSize() + 1) +
                (part.isText() && part.getCodePage() != 0 ? ".txt" : ".dat");
-    }
-
-    // File systems end at 255 bytes, and a number may follow. What is cut stands before the extension.
-    static std::string shortened(std::string name) {
-        constexpr size_t longestName = 240, longestExtension = 40;
-        if (name.size() <= longestName) return name;
-        size_t dot = name.rfind('.');
-        std::string extension =
-            dot != std::string::npos && name.size() - dot <= longestExtension ? name.substr(dot) : std::string();
-        size_t end = longestName - extension.size();
-        while (end > 0 && (uint8_t(name[end]) & 0xC0) == 0x80) --end;  // whole characters
-        return name.substr(0, end) + extension;
     }
 
     // "a.txt", "a_2.txt", "a_3.txt"
