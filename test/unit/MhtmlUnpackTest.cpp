@@ -68,13 +68,22 @@ TEST_F(MhtmlUnpackTest, LeadsEveryKindOfReferenceToItsFile) {
          "<img src=\"parts/e.gif\">"},
         {"Content-Type: image/gif; name=f.gif", "<img src=\"f.gif\"><a href=\"f.gif\">",
          "<img src=\"parts/f.gif\"><a href=\"f.gif\">"},
-        {"Content-Type: text/css\r\nContent-Location: cid:css-1@mhtml.blink", "<link href=\"cid:css-1@mhtml.blink\">",
-         "<link href=\"parts/cid:css-1@mhtml.blink\">"},
     };
     for (auto& test : cases) {
         EXPECT_TRUE(run(archive({{page, meta + test.reference}, {test.fields, "bytes"}})));
         EXPECT_EQ(file("page.html"), meta + test.becomes);
     }
+}
+
+// Chromium wrote it.
+TEST_F(MhtmlUnpackTest, UnpacksWhatABrowserSaved) {
+    ASSERT_TRUE(unpack.unpackFile("test/data/mail/chromium.mht", log));
+    const std::string html = file("page.html");
+    for (const char* reference : {"background=\"parts/a%2520b.gif\"", "src=\"parts/dot.gif\"", "src=\"parts/dot.png\"",
+                                  "src=\"parts/frame.html\"", "href=\"parts/style.css\"", "href=\"parts/qvContent_"})
+        EXPECT_NE(html.find(reference), html.npos) << reference << " is not in " << html;
+    EXPECT_EQ(file("parts/dot.gif").substr(0, 6), "GIF89a");
+    EXPECT_EQ(file("parts/style.css").substr(0, 17), "@charset \"utf-8\";");
 }
 
 TEST_F(MhtmlUnpackTest, NamesEachPartOnce) {

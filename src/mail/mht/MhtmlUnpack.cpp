@@ -84,7 +84,7 @@ void writeInItsCharset(StringBuffer& html, DataBuffer& out, LogBase& log) {
 // What would end a reference, or mean something in it
 void appendUrlName(std::string_view name, std::string& out) {
     for (char c : name) {
-        if (strchr("%#\"'<>&()", c) && c)
+        if (strchr("%#\"'<>&():", c) && c)
             out.append({'%', upperHexDigits[uint8_t(c) >> 4], upperHexDigits[c & 15]});
         else
             out += c == '*' || c == '?' ? '_' : c == '\\' ? '/' : c;
@@ -190,6 +190,7 @@ std::string MhtmlUnpack::uniqueName(const MimeMessage2& part, LogBase& log) {
         part.header().getMimeFieldUtf8("Content-Location", name);
         name.chopAtFirstChar('#');
         name.chopAtFirstChar('?');
+        if (name.beginsWithNoCase("cid:")) name.clear();  // browsers give such ones to what had no address
     }
     auto tidy = [&] {
         name.decodeMimeWordsIfPresent(log);
