@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <unordered_set>
+
+#include "core/XString.h"
+
+namespace quarvel {
+
+class DataBuffer;
+class LogBase;
+class MimeMessage2;
+
+// Saves attachments and related items of a mail in one directory. They bring their names from outside: what could lead
+// elsewhere, or be no name, goes, and the part is then called as its file is. Two parts that one object saves never
+// get the same file.
+class PartFiles {
+public:
+    // Empty: the current one
+    PartFiles(TextView directory, bool overwriteExisting) : m_overwrite(overwriteExisting), m_directory(directory) {
+        m_directory.trim2();
+    }
+
+    bool saveAttachment(MimeMessage2& part, LogBase& log);
+    // Its name may lead to a subdirectory, if that is there.
+    bool saveRelatedItem(MimeMessage2& part, int index, LogBase& log);
+
+private:
+    bool makeDirectory(LogBase& log) const;
+    XString pathOf(const std::string& name) const;
+    bool takeNewName(XString& path, XString& name, LogBase& log) const;
+    bool write(const XString& path, const DataBuffer& content, LogBase& log);
+
+    const bool m_overwrite;
+    XString m_directory;
+    std::unordered_set<std::string> m_saved;
+};
+
+// The file that an attachment is, as it was sent; appended. Some come uuencoded inside their part.
+bool getAttachedFile(const MimeMessage2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log);
+
+}  // namespace quarvel
