@@ -163,6 +163,7 @@ Words Montgomery::powerPortable(const Words& a, std::span<const uint64_t> expone
 Words Montgomery::powerPublic(const Words& a, const mp_int& exponent) const {
     const size_t bits = size_t(mp_count_bits(&exponent));
     const Words words = wordsFromMpInt(exponent, wordsForBits(bits));
+    if (words.size() > 1) return power(a, words);
     Words result = bits ? a : m_one;
     for (size_t bit = bits - 1; bits && bit-- > 0;) {
         multiply(result.data(), result.data(), result.data());
