@@ -17,25 +17,27 @@ bool isTaken(const std::string& name) {
 // A file that is there gives way to a new one, so that nobody who has it open sees it change, and two who write the
 // same name don't write into one file. What is no file (a device, a FIFO) is opened as it is. Where the name comes from
 // outside, links and FIFOs give way too: they would lead elsewhere, or wait for somebody who reads.
-bool makeAnew(QuarvelHandle& file, TextView path, bool fromOutside, bool exclusive, int& reason, LogBase& log) {
+bool makeAnew(QuarvelHandle& file, TextView path, bool fromOutside, bool exclusive, std::optional<uint32_t> permissions,
+              int& reason, LogBase& log) {
     std::string name = platform::Path(path.view()).text();
     platform::FileStatus old;
     bool exists = !name.empty() && platform::getStatus(platform::Path::exactly(name), old);
     if (exists && old.isLink() && !fromOutside && platform::resolveLinks(platform::Path::exactly(name), name))
         exists = platform::getStatus(platform::Path::exactly(name), old);
-    const bool isFile = exists && old.isRegular();
+    const bool isFile = exists && old.isRegular(), keepsPermissions = isFile && !permissions;
     platform::OpenMode mode{.write = true, .creation = platform::Creation::makeOrEmpty, .exclusive = exclusive};
+    if (permissions) mode.permissions = *permissions;
     const bool givesWay = isFile || old.isLink() || (old.isPipe && fromOutside);
     if (!exists || !givesWay || (isFile && isTaken(name))) return FileSys::openInto(file, name, mode, reason, log);
 
     if (platform::removeFile(platform::Path::exactly(name))) {
         mode.creation = platform::Creation::makeNew;
-        if (isFile) mode.permissions = old.mode & 0777;  // from the start, for those who may not read it
+        if (keepsPermissions) mode.permissions = old.mode & 0777;  // from the start, for those who may not read it
         platform::File made;
         if (made.open(platform::Path::exactly(name), mode)) {
             if (isFile) {
                 made.setOwner(old.owner, old.group);  // as the administrator; others keep what they make
-                made.setPermissions(old.mode & 0777);
+                if (keepsPermissions) made.setPermissions(old.mode & 0777);
             }
             file = QuarvelHandle(std::move(made));
             return true;
@@ -55,7 +57,7 @@ bool makeAnew(QuarvelHandle& file, TextView path, bool fromOutside, bool exclusi
 std::unique_ptr<OutputFile> OutputFile::createFileUtf8(TextView path, LogBase& log) {
     QuarvelHandle file;
     int reason;
-    if (!makeAnew(file, path, false, false, reason, log)) return nullptr;
+    if (!makeAnew(file, path, false, false, {}, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 
@@ -66,9 +68,10 @@ std::unique_ptr<OutputFile> OutputFile::openForAppendUtf8(TextView path, LogBase
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 
-std::unique_ptr<OutputFile> OutputFile::createForExtract(TextView path, bool hidden, int& reason, LogBase& log) {
+std::unique_ptr<OutputFile> OutputFile::createForExtract(TextView path, bool hidden, int& reason, LogBase& log,
+                                                         std::optional<uint32_t> permissions) {
     QuarvelHandle file;
-    if (!makeAnew(file, path, true, hidden, reason, log)) return nullptr;
+    if (!makeAnew(file, path, true, hidden, permissions, reason, log)) return nullptr;
     return std::make_unique<OutputFile>(path, std::move(file));
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "io/FileHandle.h"
 #include "io/Output.h"
 
@@ -13,8 +15,10 @@ public:
     // Null, with the reason in the log, when the file cannot be opened.
     static std::unique_ptr<OutputFile> createFileUtf8(TextView path, LogBase& log);  // in place of an old one
     static std::unique_ptr<OutputFile> openForAppendUtf8(TextView path, LogBase& log);
-    // For names from outside: a symbolic link or a FIFO is replaced, not written to.
-    static std::unique_ptr<OutputFile> createForExtract(TextView path, bool hidden, int& reason, LogBase& log);
+    // For names from outside: a symbolic link or a FIFO is replaced, not written to. Without permissions, less what the
+    // process masks, a new file has the usual ones and one in place of another those of the old one.
+    static std::unique_ptr<OutputFile> createForExtract(TextView path, bool hidden, int& reason, LogBase& log,
+                                                        std::optional<uint32_t> permissions = {});
 
     // False when written data were lost only now.
     [[nodiscard]] bool closeFile();

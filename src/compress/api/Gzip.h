@@ -12,6 +12,7 @@ namespace quarvel {
 class ClsBinData;
 class ClsDateTime;
 class GzipReader;
+struct UntarSettings;
 
 // Gzip files and data. What a member's header says stands in properties: set before compressing, and read after
 // uncompressing.
@@ -88,7 +89,7 @@ private:
 
     bool uncompressMemory(const DataBuffer& data, DataBuffer& out, const _qvIoParams& io, LogBase& log);
     bool uncompressToFile(_qvDataSource& source, const XString& outPath, const _qvIoParams& io, LogBase& log);
-    bool unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBase& log);
+    bool unTarGzSource(_qvDataSource& source, const UntarSettings& settings, const _qvIoParams& io, LogBase& log);
     XString outputNameFromData();
     void takeHeader(const GzipHeader& header);
     void takeTimeRead(const GzipReader& reader, bool success);

@@ -1,3 +1,4 @@
+#include "archive/tar/StreamingUntar.h"
 #include "compress/Deflate.h"
 #include "compress/GzipReader.h"
 #include "compress/Inflate.h"
@@ -115,10 +116,13 @@ bool ClsGzip::UnTarGz(const XString& path, const XString& directory, bool noAbso
         log.LogDataX("untarRoot", directory);
         return frame.finish(false);
     }
-    return frame.finish(unTarGzSource(source, &monitor, log));
+    UntarSettings settings;
+    settings.directory = directory;
+    settings.noAbsolutePaths = noAbsolutePaths;
+    return frame.finish(unTarGzSource(source, settings, &monitor, log));
 }
 
-bool ClsGzip::unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBase& log) {
+bool ClsGzip::unTarGzSource(_qvDataSource& source, const UntarSettings& settings, const _qvIoParams& io, LogBase& log) {
     GzipHeader header;
     while (!header.isComplete()) {
         uint8_t buffer[1024];
@@ -132,7 +136,11 @@ bool ClsGzip::unTarGzSource(_qvDataSource& source, const _qvIoParams& io, LogBas
     }
     takeHeader(header);
     log.LogInfo("GZip header OK.");
-    return fail(log, "Tar archives cannot be unpacked yet.");
+    source.rewindSource();
+    StreamingUntar untar(settings);
+    return untar.finishAfter(GzipReader().readAll(
+                                 source, [&](const GzipHeader*) { return &untar; }, io, log),
+                             log);
 }
 
 bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {

@@ -1,5 +1,6 @@
 #include "compress/api/UnixCompress.h"
 
+#include "archive/tar/StreamingUntar.h"
 #include "compress/FileCodec.h"
 #include "compress/Lzw.h"
 #include "compress/api/Gzip.h"
@@ -152,15 +153,24 @@ bool ClsUnixCompress::UncompressString(const DataBuffer& data, const XString& ch
         out.appendFromCharsetDb(bytes, charset, &frame.log()));
 }
 
-bool ClsUnixCompress::UnTarZ(const XString& path, const XString& directory, bool noAbsolutePaths, ProgressEvent*) {
+bool ClsUnixCompress::UnTarZ(const XString& path, const XString& directory, bool noAbsolutePaths,
+                             ProgressEvent* progress) {
     MethodFrame frame(*this, "UnTarZ");
-    frame.log().LogDataX("inPath", path);
-    frame.log().LogDataX("untarRoot", directory);
-    frame.log().LogDataBool("bNoAbsolute", noAbsolutePaths);
+    LogBase& log = frame.log();
+    log.LogDataX("inPath", path);
+    log.LogDataX("untarRoot", directory);
+    log.LogDataBool("bNoAbsolute", noAbsolutePaths);
     _qvFileDataSource source;
-    if (source.openDataSourceFile(path, frame.log()) && ensureDirUtf8(directory, frame.log()))
-        frame.log().LogError("Tar archives cannot be unpacked yet.");
-    return frame.finish(false);
+    if (!source.openDataSourceFile(path, log) || !ensureDirUtf8(directory, log)) return frame.finish(false);
+    ProgressMonitor monitor(*this, progress, source.getFileSize64(&log));
+    source.progressByCount = true;
+    UntarSettings settings;
+    settings.directory = directory;
+    settings.noAbsolutePaths = noAbsolutePaths;
+    StreamingUntar untar(settings);
+    const bool unpacked =
+        QuarvelLzw().decompressStream(source, untar, true, &monitor, log) || fail(log, "Invalid compressed data (7)");
+    return frame.finish(untar.finishAfter(unpacked, log));
 }
 
 }  // namespace quarvel
