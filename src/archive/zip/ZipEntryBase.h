@@ -1,0 +1,112 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "io/IoParams.h"
+#include "io/SysTime.h"
+
+namespace quarvel {
+
+class ZipSystem;
+class _qvOutput;
+struct ZipWriting;
+
+// One extraction: where to, and what the entries tell of it.
+struct ZipExtraction {
+    XString baseDir;
+    bool discardPaths = false;
+    bool clearReadOnly = false;
+    int numUnzipped = 0;               // files that were written
+    std::set<std::string> failedDirs;  // each is logged once
+};
+
+// One entry of an archive: a file or directory of an archive that was opened, or one to be added.
+class ZipEntryBase {
+public:
+    // As programs see them.
+    enum Type { mapped = 0, file = 1, data = 2, newDirectory = 4 };
+
+    virtual ~ZipEntryBase() = default;
+    ZipEntryBase(const ZipEntryBase&) = delete;
+    ZipEntryBase& operator=(const ZipEntryBase&) = delete;
+
+    Type type() const { return m_type; }
+    uint32_t id() const { return m_id; }
+
+    // Names have '/' between their parts.
+    virtual StringBuffer getFileName() const;  // without characters that Windows has a meaning for
+    void setFileName(TextView name);
+    virtual StringBuffer getFileNameHex() const;  // the bytes as they are stored
+    virtual StringBuffer getComment() const { return m_comment.value_or(StringBuffer()); }
+    void setComment(TextView comment) { m_comment = StringBuffer(comment); }
+
+    virtual uint32_t getCrc32() const { return 0; }
+    virtual uint64_t getCompressedSize() const { return getUncompressedSize(); }
+    virtual uint64_t getUncompressedSize() const = 0;
+    virtual int getCompressionLevel() const { return m_compressionLevel; }
+    virtual void setCompressionLevel(int level) { m_compressionLevel = level; }
+    virtual int getCompressionMethod() const { return m_compressionMethod; }
+    virtual void setCompressionMethod(int method) { m_compressionMethod = method; }
+    virtual uint32_t getFileAttributes() const = 0;  // platform::Attribute bits
+    virtual bool isDirectory() const { return false; }
+    virtual bool isAesEncrypted() const { return false; }
+    virtual int getEncryptionKeyLen() const { return 0; }
+    virtual bool isZipCryptoEncrypted() const { return false; }
+
+    // In local time, to two seconds, as archives have it.
+    virtual QuarvelSysTime getSourceLastModified() const;
+    QuarvelSysTime getLastModified() const;
+    void setLastModified(const QuarvelSysTime& time);
+    // Unset, an entry has the archive's.
+    std::optional<bool> textFlag;
+
+    // The content of data that were added; else null.
+    virtual DataBuffer* getDataBuffer() { return nullptr; }
+    // The content as it is stored, still encrypted; only what was opened has one.
+    virtual bool readCompressedData(DataBuffer& out, LogBase& log) const;
+
+    // The content, decrypted and unpacked. It fails where length or check value are not the entry's.
+    [[nodiscard]] virtual bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) = 0;
+    // The file or directory, which never lands outside the base directory. What fails leaves no file.
+    [[nodiscard]] virtual bool inflateToFile(ZipExtraction& extraction, const _qvIoParams& io, LogBase& log) = 0;
+    // Where inflateToFile writes. False for a name that leads out of the base directory.
+    [[nodiscard]] bool buildOutputPath(const XString& baseDir, bool discardPaths, XString& out) const;
+    bool targetFileExists(const XString& baseDir, bool discardPaths, LogBase& log) const;
+    // True also where there is no file, and for all that was not opened.
+    bool isNewerThanFile(const XString& baseDir, bool discardPaths) const;
+
+    // Whether the archive's password opens the entry. None: it needs no password, or can't tell.
+    virtual std::optional<bool> verifyEntryPassword(LogBase&) { return std::nullopt; }
+
+    enum class Written { yes, fileNotFound, accessDenied, failed };
+    // Writes local header and data, and appends the entry's record to the central directory that is to follow.
+    // Directories are written as well: who discards paths passes them over.
+    [[nodiscard]] virtual Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) = 0;
+
+protected:
+    ZipEntryBase(ZipSystem& archive, Type type, TextView name);
+
+    struct DosTime {
+        uint16_t date, time;
+    };
+    virtual std::string plainName() const { return m_name.value_or(""); }
+
+    ZipSystem& m_archive;
+    const Type m_type;
+    std::optional<std::string> m_name;  // none: as it is stored
+    std::optional<StringBuffer> m_comment;
+    std::optional<DosTime> m_lastModified;
+    int m_compressionLevel = 6;
+    int m_compressionMethod = 8;
+
+private:
+    friend class ZipSystem;
+    void takeStateOf(const ZipEntryBase& other);
+
+    uint32_t m_id = 0;
+};
+
+}  // namespace quarvel

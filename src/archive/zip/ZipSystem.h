@@ -1,0 +1,111 @@
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "archive/zip/ZipEntryBase.h"
+#include "core/Guarded.h"
+#include "core/Ref.h"
+#include "core/SecureData.h"
+
+namespace quarvel {
+
+// What a program sets for an archive. The numbers are those that it uses.
+struct ZipSettings {
+    enum Encryption { none = 0, aes = 4, traditional = 5 };  // 1 to 3 are read alone
+
+    XString fileName = "unnamed.zip";
+    XString comment;
+    XString appendFromDir = ".";
+    XString pathPrefix;
+    XString tempDir = ".";
+    std::vector<std::string> exclusions;        // patterns
+    std::vector<std::string> excludedDirNames;  // last parts of paths
+    std::set<std::string> noCompressExtensions{"zip", "gif", "jpg", "gz",  "rar", "jar",
+                                               "tgz", "bz2", "z",   "rpm", "msi", "png"};
+
+    bool ignoreAccessDenied = true;
+    bool caseSensitive = false;
+    bool overwriteExisting = true;
+    bool clearArchiveAttribute = false;
+    bool discardPaths = false;
+    bool clearReadOnlyAttr = false;
+    bool textFlag = false;
+
+    bool zipx = false;  // new entries get the method of zipxMethod
+    StringBuffer zipxDefaultAlg = "deflate";
+    int zipxMethod = 8;
+    int compressionLevel = 6;
+
+    int encryption = none;
+    bool encryptionIsChosen = false;  // by the program, not by an archive that was opened
+    int encryptKeyLength = 128;
+    XString pwdProtCharset = "ansi";
+    int oemCodePage = 65001;  // of names and comments in headers
+
+    // As extensions are compared: without points and blanks, in lower case.
+    static std::string extensionKey(TextView extension);
+    bool isNoCompressExtension(TextView extension) const {
+        return noCompressExtensions.contains(extensionKey(extension));
+    }
+};
+
+// One archive in memory: its entries, and its settings, which never wait for work on the entries.
+//
+// Who touches entries holds the archive's lock for as long as it does: CritSecExitor lock(archive). An id finds its
+// entry again later, until that is deleted.
+class ZipSystem final : public RefCountedObject {
+public:
+    Guarded<ZipSettings> settings;
+
+    XBurnAfterUsing decryptPassword() const { return password(&Passwords::decrypt); }
+    XBurnAfterUsing encryptPassword() const { return password(&Passwords::encrypt); }
+    void setDecryptPassword(const XString& text) { setPassword(&Passwords::decrypt, text); }
+    void setEncryptPassword(const XString& text) { setPassword(&Passwords::encrypt, text); }
+
+    int numEntries() const;
+    ZipEntryBase* entryAt(int index) const;  // null outside
+    ZipEntryBase* getEntryById(uint32_t id) const;
+    int indexOf(uint32_t id) const;  // -1: no such entry
+    // The first entry of this name, for which '\' and '/' are one and a '/' at the end doesn't count.
+    ZipEntryBase* findEntryByName(TextView name) const;
+
+    // Takes the entry, and gives it an id.
+    ZipEntryBase& appendEntry(std::unique_ptr<ZipEntryBase> entry);
+    bool deleteEntry(uint32_t id);
+    // The new entry takes over the old one's place, id, name, time and comment.
+    bool replaceEntry(uint32_t id, std::unique_ptr<ZipEntryBase> by);
+    void clearZipSystem();
+
+    // Sets the encryption to that of the first entry that is no directory, unless the program chose one.
+    void detectEncryption(LogBase& log);
+
+private:
+    friend class ZipEntryBase;
+
+    struct Passwords {
+        DataBuffer key;
+        qvSecureString decrypt, encrypt;
+    };
+    XBurnAfterUsing password(qvSecureString Passwords::*which) const;
+    void setPassword(qvSecureString Passwords::*which, const XString& text);
+
+    // Names in the form in which they are compared, made when the first one is looked for. Equal ones stand in the
+    // order of the entries.
+    struct Names {
+        bool caseSensitive;
+        int oemCodePage;
+        std::set<std::pair<std::string, uint32_t>> keys;
+    };
+    static std::string nameKey(TextView name, bool caseSensitive);
+    void addName(const ZipEntryBase& entry);
+    void removeName(const ZipEntryBase& entry);
+
+    mutable Guarded<Passwords> m_passwords;
+    std::vector<std::unique_ptr<ZipEntryBase>> m_entries;  // by rising ids
+    mutable std::unique_ptr<Names> m_names;
+};
+
+}  // namespace quarvel
