@@ -7,6 +7,7 @@
 #include "MailTree.h"
 #include "TempFolder.h"
 #include "mail/email/Email2.h"
+#include "mail/email/InlineImages.h"
 
 using namespace quarvel;
 
@@ -153,4 +154,41 @@ TEST_F(EmailEditing, CarriesMessages) {
     EXPECT_TRUE(mail->dropSingleAttachment(0, quiet));
     EXPECT_FALSE(mail->dropSingleAttachment(0, quiet));
     EXPECT_EQ(shape(mail->root()), "multipart/mixed(text/plain=Hi)");
+}
+
+TEST_F(EmailEditing, EmbeddedImagesBecomeRelatedItems) {
+    const struct {
+        const char* html;
+        int numMoved;
+        bool success;
+        const char *becomes, *types;  // "#" for an image that moved
+    } cases[] = {
+        {"<p>", 0, true, "<p>", ""},
+        {"<img src=\"data:image/jpg;base64,eA==\"><img SRC='data:image/jpg;base64,eA=='>"
+         "<i style=\"background:url(data:image/jpg;base64,eA==)\">",
+         1, true, "<img src=\"#\"><img SRC='#'><i style=\"background:url(#)\">", "image/jpeg=x "},
+        {"<img src=\"data:image/png;charset=utf-8;base64,eA==\"><img src=\"data:image/svg+xml;utf8,%78\">", 2, true,
+         "<img src=\"#\"><img src=\"#\">", "image/png=x image/svg+xml=x "},
+        {"<img src=\"data:image/png;base64,eA==\"><img src=\"data:image/svg+xml,%78\">", 1, false,
+         "<img src=\"#\"><img src=\"data:image/svg+xml,%78\">", "image/png=x "},
+        {"<img src=\"data:image/png;base64,eA==", 0, false, "<img src=\"data:image/png;base64,eA==", ""},
+    };
+    for (auto& test : cases) {
+        SCOPED_TRACE(test.html);
+        mail = Email2::createNewObject(quiet);
+        setBody(test.html, html);
+        int numMoved;
+        EXPECT_EQ(moveInlineImages(*mail, numMoved, quiet), test.success);
+        EXPECT_EQ(numMoved, test.numMoved);
+        std::string types;
+        StringBuffer becomes;
+        getHtmlBody(mail->root(), becomes, quiet);
+        for (int i = 0; MimeMessage2* item = getRelatedItem(mail->root(), i); ++i) {
+            types += shape(*item) + " ";
+            std::string_view id = item->getContentId().view();
+            becomes.replaceAllOccurrences("cid:" + std::string(id.substr(1, id.size() - 2)), "#");
+        }
+        EXPECT_EQ(becomes.view(), test.becomes);
+        EXPECT_EQ(types, test.types);
+    }
 }
