@@ -182,6 +182,22 @@ TEST_F(QuarvelSocketTest, GivesTheAnswerThatAServerBreaksInWith) {
 }
 
 // "nc -N" sends its question, ends its side and waits for the answer.
+// A peer may send all, and leave without reading our last words.
+TEST_F(QuarvelSocketTest, ReadsWhatCameBeforeASendFailed) {
+    connectPair();
+    const std::string text(50'000, 'x');
+    size_t sent = 0;
+    EXPECT_TRUE(client.send(bytesOf("unread"), sent, 5000, io, log));
+    EXPECT_TRUE(server.waitReadable(5000, io, log));
+    EXPECT_TRUE(server.send(bytesOf(text), sent, 5000, io, log));
+    server.close(0, true, io, log);
+    for (int i = 0; i < 1000 && client.send(bytesOf("last words"), sent, 5000, io, log); ++i) platform::sleepMs(1);
+    EXPECT_TRUE(io.found.fatal);
+    DataBuffer got;
+    EXPECT_TRUE(receiveExact(client, text.size(), got, 5000, io, log)) << got.getSize();
+    EXPECT_FALSE(client.receive(1, got, 5000, io, log));
+}
+
 TEST_F(QuarvelSocketTest, AnswersAPeerThatHasEndedItsSide) {
     connectPair();
     const std::string big(20'000'000, 'x');

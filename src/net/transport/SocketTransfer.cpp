@@ -227,7 +227,7 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
         logWsaError(error, io, log);
         log.LogDataLong("send_size", int64_t(piece.size()));
         io.found.fatal = true;
-        setHandle(nullptr);
+        m_connected = false;  // what the peer has sent before can still be read
         return false;
     }
     if (timeoutMs == pollOnce) return !(io.found.sendWouldBlock = true);

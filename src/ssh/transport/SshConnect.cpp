@@ -35,6 +35,7 @@ bool SshTransport::sshConnectAndSetup(const Connect& connect, const SocketParams
 Ref<Carrier> SshTransport::sshConnect(const ConnectionSettings& connection, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sshConnect");
     io.initFlags();
+    io.found.triedToConnect = true;
     io.found.throughProxy = false;
     const Ref<QuarvelSocket> socket = makeRef<QuarvelSocket>();
     {
@@ -90,7 +91,7 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
     m_packed = m_sendingUpTo = 0;
     m_held.clear();
     m_heldSize = 0;
-    m_holds = m_isLoggedIn = false;
+    m_holds = m_isLoggedIn = m_isCutOff = false;
     m_exchange.reset();
     m_exchanges = 0;
     m_sessionId.clear();

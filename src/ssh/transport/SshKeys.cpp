@@ -78,7 +78,8 @@ bool SshTransport::takeExchangeMessage(Bytes payload, LogBase& log) {
             ++m_exchanges;
         }
     }
-    return flushOut(log);
+    flushOut(log);
+    return true;
 }
 
 // Behind our NEWKEYS go the messages that waited for it.

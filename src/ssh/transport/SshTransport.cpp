@@ -47,8 +47,8 @@ bool SshTransport::queue(Bytes payload, LogBase& log) {
         std::lock_guard lock(m_lock);
         if (!m_writer) return fail(log, "Not connected to an SSH server.");
         if (m_unsent.getSize() + m_heldSize > longestUnread) {
-            log.LogError("The SSH server reads nothing.");
-            return false;
+            m_isCutOff = true;  // what is left out would be missed
+            return fail(log, "The SSH server reads nothing.");
         }
         if (m_holds && !isForTransport) {
             m_held.emplace_back(payload);
@@ -62,10 +62,12 @@ bool SshTransport::queue(Bytes payload, LogBase& log) {
     return flushOut(log);
 }
 
-// Sends what the network takes now. One thread at a time sends; what others add meanwhile goes with it.
+// Sends what the network takes now. One thread at a time sends; what others add meanwhile goes with it. False when
+// nothing can be sent any more, while there may be something to read.
 bool SshTransport::flushOut(LogBase& log) {
     std::unique_lock lock(m_lock);
-    if (m_isFlushing || !m_carrier) return m_carrier.get();
+    if (!m_carrier || m_isCutOff) return false;
+    if (m_isFlushing) return true;
     const Ref<Carrier> carrier = m_carrier;
     const uint64_t before = m_gone;
     bool isOpen = true, isFull = false;
@@ -89,8 +91,9 @@ bool SshTransport::flushOut(LogBase& log) {
         lock.lock();
     }
     m_isFlushing = false;
+    m_isCutOff = !isOpen;
     // Who waits until his own is out may have to be told, and who reads sees to the rest.
-    if ((isFull && m_isWaiting) || m_gone - before > 1) {
+    if (((isFull || m_isCutOff) && m_isWaiting) || m_gone - before > 1) {
         m_isInterrupted = true;
         if (m_isWaiting) m_wakeup->set();
     }
@@ -106,13 +109,14 @@ void SshTransport::interrupt() {
 // Receiving
 
 bool SshTransport::move(uint32_t waitMs, LogBase& log) {
-    if (!flushOut(log)) return false;
+    bool canSend = flushOut(log);
     if (m_arrivedAt > 0) return takePackets(log);  // what came together with the server's identification
     const Ref<Carrier> below = carrier();
-    for (bool waits = waitMs > 0 && m_isDrained;; waits = true) {
+    if (!below) return false;
+    for (bool waits = waitMs > 0 && m_isDrained && canSend;; waits = true) {
         if (waits) {
             wait(waitMs, log);
-            if (!flushOut(log)) return false;
+            canSend = flushOut(log);
         }
         const SocketParams io;
         const size_t before = m_arrived.getSize();
@@ -121,7 +125,7 @@ bool SshTransport::move(uint32_t waitMs, LogBase& log) {
             return takePackets(log);
         }
         m_isDrained = true;
-        if (io.found.closed || io.found.fatal) return fail(log, "The SSH connection was closed.");
+        if (io.found.closed || io.found.fatal || !canSend) return fail(log, "The SSH connection was closed.");
         if (waits || waitMs == 0) return true;
     }
 }
@@ -193,7 +197,8 @@ bool SshTransport::takeMessage(Bytes payload, LogBase& log) {
             DataBuffer answer;
             answer.appendChar(SshMessage::unimplemented);
             packSshUint32(m_reader->sequence(), answer);
-            return post("UNIMPLEMENTED", answer.bytes(), log);
+            post("UNIMPLEMENTED", answer.bytes(), log);
+            return true;
         }
         default:
             return false;

@@ -92,6 +92,7 @@ private:
     std::vector<DataBuffer> m_held;  // messages that wait for new keys
     size_t m_heldSize = 0;
     bool m_holds = false;       // between our KEXINIT and our NEWKEYS
+    bool m_isCutOff = false;    // nothing can be sent any more
     bool m_isFlushing = false;  // somebody sends; he alone uses these two meanwhile:
     DataBuffer m_sending;
     size_t m_sendingAt = 0;
