@@ -62,6 +62,13 @@ Email2::Mail Email2::clone_v3() {
     return copy;
 }
 
+size_t Email2::getHeapSize() const {
+    constexpr size_t perRecipient = 200;
+    size_t size = sizeof *this + m_root->getHeapSize(true);
+    for (auto& list : m_recipients) size += size_t(list.getSize()) * perRecipient;
+    return size;
+}
+
 // Header fields
 
 void Email2::setHeaderFieldEx(TextView name, TextView value, bool atTop, LogBase& log) {

@@ -77,6 +77,7 @@ public:
 
     MimeMessage2& root() { return upToDate(); }
     const MimeMessage2& root() const { return upToDate(); }
+    size_t getHeapSize() const;
     _qvEmailCommon common;
 
     // Header fields, with what is kept beside them. Values lose their line ends.

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <vector>
+
+#include "core/ClsBase.h"
+#include "mail/api/Email.h"
+
+namespace quarvel {
+
+// A list of mails, as servers send many of them. One that came as text stays text until somebody asks for it; to sort
+// or search, its header is enough.
+class ClsEmailBundle final : public ClsBase, public SystemCertsHolder {
+public:
+    static Ref<ClsEmailBundle> createNewCls() { return makeRef<ClsEmailBundle>(); }
+
+    bool toString(XString& out) override;
+    size_t getHeapSize() const override;
+
+    // For other classes. None of these clears the log.
+    Ref<ClsEmail> getEmailReference(int index, LogBase& log);  // as GetEmail
+    bool injectEmail(Ref<ClsEmail> email);                     // itself, no copy; false for none
+    void appendMimeText(StringBuffer mime);                    // of a mail as a server has it
+
+    struct Loading {
+        StringBuffer filter;      // a mail that doesn't match is left out; empty: all come
+        bool resetDates = false;  // to now
+    };
+    bool loadXmlSb(TextView xml, const Loading& how, LogBase& log);
+    bool loadXmlFile(const XString& path, const Loading& how, LogBase& log);
+
+    // From here on: what JavaScript sees.
+
+    int get_MessageCount() const;
+
+    bool AddEmail(ClsEmail& email);  // a copy
+    Ref<ClsEmail> FindByHeader(const XString& name, const XString& value);
+    Ref<ClsEmail> GetEmail(int index);  // the one in the list: changes to it are seen here
+    Ref<ClsStringArray> GetUidls();
+    void GetXml(XString& out);
+    bool LoadXml(const XString& path);
+    bool LoadXmlString(const XString& xml);
+    bool RemoveEmail(ClsEmail& email);
+    bool RemoveEmailByIndex(int index);
+    bool SaveXml(const XString& path);
+    void SortByDate(bool ascending);
+    void SortByRecipient(bool ascending);
+    void SortBySender(bool ascending);
+    void SortBySubject(bool ascending);
+
+private:
+    // A text, with its header read apart from it if somebody needed that, or a mail.
+    struct Entry {
+        StringBuffer mime;
+        Email2::Mail header;
+        Ref<ClsEmail> email;
+        size_t heapSize = 0;
+    };
+
+    std::vector<Entry> m_entries;
+    size_t m_heapSize = 0;
+};
+
+}  // namespace quarvel
