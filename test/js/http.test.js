@@ -281,6 +281,13 @@ test('a download brings the file as it is served, or fails', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     const packed = zlib.gzipSync('content'), [, name] = request.url.split('/');
     if (/^3/.test(name)) return response.writeHead(+name, { Location: `/${name}` }).end('elsewhere');
+    if (name === 'breaks') {
+      const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251)), all = zlib.gzipSync(long);
+      const from = /bytes=(\d+)-/.exec(request.headers.range)?.[1];
+      if (from) return response.writeHead(206, { 'Content-Range': `bytes ${from}-99999/100000` }).end(long.subarray(+from));
+      return response.writeHead(200, { 'Content-Encoding': 'gzip', 'Content-Length': all.length })
+        .write(all.subarray(0, all.length / 2), () => request.socket.end());
+    }
     if (request.headers.range === 'bytes=2-3') return response.writeHead(206, { 'Content-Range': 'bytes 2-3/7' }).end('nt');
     response.setHeader(...(name === 'packed' ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
     response.end(packed);
@@ -295,6 +302,13 @@ test('a download brings the file as it is served, or fails', async (t) => {
     assert.ok(http.ResumeDownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
   }
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
+  // Where a compressed answer breaks off, the next call goes on with what it held.
+  const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251));
+  for (const first of ['DownloadBd', 'ResumeDownloadBd']) {
+    data.Clear();
+    assert.ok(!http[first](`${url}/breaks`, data) && data.NumBytes > 1000 && data.NumBytes < long.length, http.LastErrorText);
+    assert.ok(http.ResumeDownloadBd(`${url}/breaks`, data) && bytes().equals(long), http.LastErrorText);
+  }
 
   for (const [name, follows] of [[302, true], [300, true], [301, false]]) {  // the first one leads in a circle
     http.FollowRedirects = follows;

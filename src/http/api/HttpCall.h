@@ -61,6 +61,8 @@ public:
     bool judge(const HttpResult& result);
     // Of a download: an answer that only points elsewhere is no file.
     bool judgeFile(const HttpResult& result);
+    // Of a body that came compressed and broke off: what it holds up to there.
+    void openBeginning(const HttpResult& result, DataBuffer& answer) const;
     // Percentages follow the upload, if there is much to send.
     void measure(TextView verb, uint64_t bodySize);
     void keepLastBody(const XString& text) { m_http.m_client.setLastResponseBody(text, options); }

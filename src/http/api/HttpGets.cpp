@@ -7,6 +7,7 @@
 #include "io/FileSys.h"
 
 namespace quarvel {
+
 // Texts
 
 bool ClsHttp::QuickGetStr(const XString& url, XString& out, ProgressEvent* progress) {
@@ -58,6 +59,7 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
     const bool success = call.get(url, answer, result) && call.judgeFile(result);
     // What ResumeDownloadBd may go on with is the beginning of the resource, never an error's text.
     if (result.status() >= 300) answer.clear();
+    if (!success) call.openBeginning(result, answer);
     out.replace(answer);
     return call.finish(success);
 }
@@ -96,9 +98,7 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
     HttpResult result;
     const uint64_t start = inOut.read([](const DataBuffer& bytes) { return bytes.getSize(); });
     call.options.resumePoint = start;
-    // The next call may have to go on where this one breaks off.
-    call.options.opensPackedFiles = call.options.allowGzip = false;
-    call.options.defaultHeaders.removeMimeField("Accept-Encoding", true);
+    call.options.opensPackedFiles = false;
     if (start) call.log().LogDataInt64("resumePoint", int64_t(start));
     const bool success = call.setUrl(url) && call.quickRequestDb("GET", answer, result);
     if (start && result.response.saysNothingFollows(start)) {
@@ -113,6 +113,7 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData& inOut, ProgressEv
     if (isPart && start && !result.response.isPartFrom(start))
         return call.finish(fail(call.log(), "The server sent another part of the resource than it was asked for."));
     // What a broken transfer brought stays, too: the next call goes on from there.
+    if (!success) call.openBeginning(result, answer);
     const bool isUnchanged = inOut.change([&](DataBuffer& bytes) {
         if (isPart && bytes.getSize() != start) return false;
         isPart ? void(bytes.appendDb(answer)) : bytes.takeDb(answer);

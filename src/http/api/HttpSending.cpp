@@ -2,6 +2,7 @@
 
 #include "http/api/HttpCall.h"
 #include "http/engine/HttpAnswerText.h"
+#include "http/engine/HttpDownload.h"
 #include "text/CharsetNames.h"
 
 namespace quarvel {
@@ -75,6 +76,10 @@ bool ClsHttp::Sending::judgeFile(const HttpResult& result) {
     if (result.status() < 300) return true;
     m_log.LogDataLong("responseStatus", result.status());
     return false;
+}
+
+void ClsHttp::Sending::openBeginning(const HttpResult& result, DataBuffer& answer) const {
+    if (!namesPackedFile(m_target.path)) ungzipBeginning(result.response, answer, options.mostInMemory);
 }
 
 bool ClsHttp::Sending::quickRequestDb(TextView verb, DataBuffer& answer, HttpResult& result) {
