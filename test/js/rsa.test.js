@@ -74,6 +74,9 @@ test('a key that was made for PSS signs in no other way', () => {
     assert.ok(crypto.createPrivateKey(key.GetPem()).equals(pair.privateKey));
     const signature = rsaWith({}, key.GetPem()).SignBytes(message, 'sha384');
     assert.ok(crypto.verify('sha384', message, pair.publicKey, signature));
+    const other = new Rsa();
+    assert.ok(other.ImportPrivateKeyObj(key) && other.ImportPrivateKeyObj(other.ExportPrivateKeyObj()), other.LastErrorText);
+    assert.ok(crypto.verify('sha384', message, pair.publicKey, other.SignBytes(message, 'sha384')));
   }
 });
 

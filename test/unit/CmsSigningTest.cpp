@@ -73,6 +73,10 @@ TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
     const auto dsa = makeSigner("dsa", "dsa:" + certificates + "dsa-parameters.pem");
     const auto smallRsa = makeSigner("small", "rsa:1024");
     const auto forPss = makeSigner("forPss", "rsa-pss -pkeyopt rsa_keygen_bits:2048");
+    _qvPublicKey key;
+    DataBuffer numbers;  // which say nothing of PSS
+    ASSERT_TRUE(forPss->copyPrivateKeyTo(key, log) && key.toPrivKeyDer(true, numbers, log) &&
+                key.loadAnyDer(numbers, log) && forPss->setPrivateKey(key, log));
     struct Case {
         Ref<Certificate> signer;
         int hashId;

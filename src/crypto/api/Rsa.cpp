@@ -101,7 +101,7 @@ Ref<ClsPrivateKey> ClsRsa::ExportPrivateKeyObj() {
     auto object = ClsPrivateKey::createNewCls();
     DataBuffer der;
     der.setSecure(true);
-    const bool done = m_key.toRsaPkcs1PrivateKeyDer(der, frame.log()) && object->loadAnyDer(der, frame.log());
+    const bool done = m_key.toRsaPkcs8PrivateKeyDer(der, frame.log()) && object->loadAnyDer(der, frame.log());
     return frame.finish(done) ? object : nullptr;
 }
 
@@ -109,16 +109,18 @@ Ref<ClsPublicKey> ClsRsa::ExportPublicKeyObj() {
     MethodFrame frame(*this, "ExportPublicKeyObj");
     auto object = ClsPublicKey::createNewCls();
     DataBuffer der;
-    const bool done = m_key.toRsaPkcs1PublicKeyDer(der, frame.log()) && object->loadAnyDer(der, frame.log());
+    const bool done = m_key.toRsaPkcs8PublicKeyDer(der, frame.log()) && object->loadAnyDer(der, frame.log());
     return frame.finish(done) ? object : nullptr;
 }
 
 bool ClsRsa::importKey(bool isPrivate, const XString& text, LogBase& log) {
     LogContextExitor context(log, "importPrivateKey", isPrivate);
     _qvPublicKey key;
-    if (!key.loadAnyString(isPrivate, text, nullptr, log)) return false;
-    if (!key.isRsa()) return fail(log, "Was not an RSA key.");
-    return m_key.copyFrom(*key.rsaKey());
+    return key.loadAnyString(isPrivate, text, nullptr, log) && takeKey(key, log);
+}
+
+bool ClsRsa::takeKey(const _qvPublicKey& key, LogBase& log) {
+    return key.isRsa() ? m_key.copyFrom(*key.rsaKey()) : fail(log, "Was not an RSA key.");
 }
 
 bool ClsRsa::ImportPrivateKey(const XString& key) {
@@ -133,15 +135,14 @@ bool ClsRsa::ImportPublicKey(const XString& key) {
 
 bool ClsRsa::ImportPrivateKeyObj(ClsPrivateKey& key) {
     MethodFrame frame(*this, "ImportPrivateKeyObj");
-    XString xml;
-    xml.setSecure(true);
-    return frame.finish(key.getXml(xml, frame.log()) && importKey(true, xml, frame.log()));
+    _qvPublicKey copy;
+    return frame.finish(key.copyPrivateKeyTo(copy, frame.log()) && takeKey(copy, frame.log()));
 }
 
 bool ClsRsa::ImportPublicKeyObj(ClsPublicKey& key) {
     MethodFrame frame(*this, "ImportPublicKeyObj");
-    XString xml;
-    return frame.finish(key.getXml(xml, frame.log()) && importKey(false, xml, frame.log()));
+    _qvPublicKey copy;
+    return frame.finish(key.copyPublicKeyTo(copy, frame.log()) && takeKey(copy, frame.log()));
 }
 
 bool ClsRsa::SetX509Cert(ClsCert& cert, bool usePrivateKey) {
@@ -154,17 +155,16 @@ bool ClsRsa::SetX509Cert(ClsCert& cert, bool usePrivateKey) {
         LogContextExitor context(log, "checkIncomingCertForPrivateKey");
         return frame.finish(fail(log, "Incoming certificate does not have a private key."));
     }
-    XString xml;
+    _qvPublicKey copy;
     if (usePrivateKey && cert.isPrivateKeyExportable(log)) {
-        xml.setSecure(true);
         const Ref<ClsPrivateKey> key = cert.exportPrivateKey(log);
         if (!key) return frame.finish(fail(log, "Cannot export the cert's private key."));
-        return frame.finish(key->getXml(xml, log) && importKey(true, xml, log));
+        return frame.finish(key->copyPrivateKeyTo(copy, log) && takeKey(copy, log));
     }
     // The public key comes along with a private one that stays where it is, or this object would encrypt and check with
     // the key that it had before.
     const Ref<ClsPublicKey> key = cert.exportPublicKey(log);
-    if (!key || !key->getXml(xml, log) || !importKey(false, xml, log)) return frame.finish(false);
+    if (!key || !key->copyPublicKeyTo(copy, log) || !takeKey(copy, log)) return frame.finish(false);
     if (usePrivateKey) {
         log.LogInfo(
             "The cert's private key is not exportable.  This is not an error (yet).  Will attempt to use "

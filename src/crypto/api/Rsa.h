@@ -123,6 +123,7 @@ private:
     bool decode(const XString& text, DataBuffer& out, LogBase& log) const;
 
     bool importKey(bool isPrivate, const XString& text, LogBase& log);
+    bool takeKey(const _qvPublicKey& key, LogBase& log);
     bool encrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log);
     bool decrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log);
     bool signHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBase& log);

@@ -10,7 +10,9 @@ bool ClsRsa::signHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBa
     const RsaSettings settings = rsaSettings();
     if (!m_certificate) return rsaSignHash(hash, hashId, m_key, out, settings, log);
     LogContextExitor context(log, "rsa_sign");
-    if (!signWithDevice(*m_certificate, hash, out, {.pss = settings.oaepPadding, .hashId = hashId}, log)) return false;
+    if (!signWithDevice(*m_certificate, hash, out, {.pss = settings.oaepPadding || m_key.isForPss, .hashId = hashId},
+                        log))
+        return false;
     if (settings.littleEndian) reverseBytes(out);
     return true;
 }

@@ -119,7 +119,13 @@ bool Certificate::setPrivateKey(const _qvPublicKey& key, LogBase& log) {
         return false;
     }
     CritSecExitor lock(*this);
-    return m_privateKey.copyFromPublicKey(key, log);
+    if (!m_privateKey.copyFromPublicKey(key, log)) return false;
+    // Many forms of keys do not say that a key is for PSS alone: the certificate does.
+    if (own.isRsa() && own.rsaKey()->isForPss) {
+        m_privateKey.rsaKey()->isForPss = true;
+        m_privateKey.rsaKey()->pssParameters = own.rsaKey()->pssParameters;
+    }
+    return true;
 }
 
 void Certificate::takeKeyFrom(const Certificate& other, LogBase& log) {
