@@ -99,8 +99,9 @@ bool _qvPublicKey::loadEccPublicRaw(Bytes point, LogBase& log) {
 
 bool _qvPublicKey::matches(const _qvPublicKey& other, LogBase& log) const {
     DataBuffer mine, theirs;
-    return getKeyType() == other.getKeyType() && toPubKeyDer(false, mine, log) &&
-           other.toPubKeyDer(false, theirs, log) && mine.equals(theirs);
+    const bool numbersAlone = isRsa();  // only some forms of a key say that it is for PSS
+    return getKeyType() == other.getKeyType() && toPubKeyDer(numbersAlone, mine, log) &&
+           other.toPubKeyDer(numbersAlone, theirs, log) && mine.equals(theirs);
 }
 
 }  // namespace quarvel
