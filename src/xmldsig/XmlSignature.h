@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+
+#include "core/DataBuffer.h"
+#include "crypto/pk/KeyHolder.h"
+#include "xmldsig/DocumentProfiles.h"
+#include "xmldsig/SignedInfo.h"
+
+namespace quarvel {
+
+// One signature of a document, to be checked. All that it says is read from the canonical text that was signed.
+class XmlSignature {
+public:
+    // The document stays the caller's.
+    XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile);
+
+    const SignedInfo& signedInfo(LogBase& log);  // empty when it can't be read
+
+    // Data from outside the document, for one reference
+    struct ExternalData {
+        DataBuffer bytes;
+        XString path;  // where there are no bytes
+    };
+    enum Reason {
+        matches = 0,
+        otherDigest = 1,
+        noExternalData = 2,
+        noReference = 3,
+        noSignature = 4,
+        notCanonicalized = 5,
+        notChecked = 99,
+    };
+    Reason checkReference(size_t index, const ExternalData* external, LogBase& log);
+
+    // With the application's key alone where it has set one, else with those of the document.
+    struct Keys {
+        std::vector<_qvPublicKey> publicKeys;
+        std::span<const uint8_t> hmacKey;
+    };
+    bool verifyValue(const Keys& keys, LogBase& log);
+
+private:
+    struct Method;
+
+    bool canonicalizeSignedInfo(bool sortsAttributes, StringBuffer& out, LogBase& log);
+    Reason checkInternal(const SignedReference& reference, LogBase& log);
+    Reason checkExternal(const SignedReference& reference, const ExternalData* external, LogBase& log);
+    bool verifyText(const Method& method, TextView canonical, const DataBuffer& signature, const Keys& keys,
+                    LogBase& log) const;
+
+    SignaturePlace m_place;
+    const std::string_view m_document;  // of Chile's tax authority: the part that was signed by itself
+    const CheckingProfile m_profile;
+    ReferenceData m_data;
+    bool m_isRead = false;
+    SignedInfo m_info;
+    bool m_sortsAttributes;  // as the last reference showed
+};
+
+}  // namespace quarvel

@@ -1,0 +1,232 @@
+'use strict';
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { BinData, Cert, PublicKey, StringArray, StringBuilder, XmlDSig } = require('../..');
+
+const run = (program, ...args) =>
+  execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' }, stdio: 'pipe' }).toString();
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'dsig-'));
+const at = (name) => path.join(folder, name);
+test.after(() => fs.rmSync(folder, { recursive: true }));
+
+const algorithms = { rsa: 'rsa:2048', ec: 'ec', dsa: 'dsa' };
+test.before(() => {
+  run('openssl', 'ecparam', '-name', 'prime256v1', '-genkey', '-noout', '-out', at('ec.key'));
+  run('openssl', 'genrsa', '-out', at('rsa.key'), '2048');
+  run('openssl', 'genrsa', '-out', at('other.key'), '2048');
+  run('openssl', 'genpkey', '-paramfile', path.join(__dirname, '../data/certificates/dsa-parameters.pem'), '-out', at('dsa.key'));
+  for (const name of [...Object.keys(algorithms), 'other'])
+    run('openssl', 'req', '-x509', '-new', '-key', at(`${name}.key`), '-subj', `/CN=${name}/O=Tea`, '-out', at(`${name}.pem`));
+  fs.writeFileSync(at('hmac.key'), 'a shared secret');
+});
+
+const dsig = 'http://www.w3.org/2000/09/xmldsig#', more = 'http://www.w3.org/2001/04/xmldsig-more#';
+const c14n = 'http://www.w3.org/TR/2001/REC-xml-c14n-20010315', exclusive = 'http://www.w3.org/2001/10/xml-exc-c14n#';
+const enveloped = `${dsig}enveloped-signature`, sha256 = 'http://www.w3.org/2001/04/xmlenc#sha256';
+const reference = (uri, transforms, digest = sha256) => `<Reference${uri === null ? '' : ` URI="${uri}"`}>` +
+  `<Transforms>${transforms.map((t) => (t.startsWith('<') ? t : `<Transform Algorithm="${t}"/>`)).join('')}</Transforms>` +
+  `<DigestMethod Algorithm="${digest}"/><DigestValue/></Reference>`;
+const signature = (references, { method = `${more}rsa-sha256`, canon = exclusive, id = '', keyInfo = '<X509Data/>', object = '' } = {}) =>
+  `<Signature xmlns="${dsig}"${id && ` Id="${id}"`}><SignedInfo><CanonicalizationMethod Algorithm="${canon}"/>` +
+  `<SignatureMethod Algorithm="${method}"/>${references}</SignedInfo><SignatureValue/><KeyInfo>${keyInfo}</KeyInfo>${object}</Signature>`;
+
+const sign = (template, key = 'rsa', which = 1) => {
+  fs.writeFileSync(at('template.xml'), template);
+  const keys = key === 'hmac' ? ['--hmackey', at('hmac.key')] : ['--privkey-pem', `${at(`${key}.key`)},${at(`${key}.pem`)}`];
+  run('xmlsec1', '--sign', ...keys, '--id-attr:Id', 'item', '--id-attr:Id', `${dsig}:Object`,
+    '--node-xpath', `(//*[local-name()="Signature"])[${which}]`, '--output', at('signed.xml'), at('template.xml'));
+  return fs.readFileSync(at('signed.xml'), 'utf8');
+};
+const load = (xml) => {
+  const checked = new XmlDSig();
+  assert.ok(checked.LoadSignature(xml), checked.LastErrorText);
+  return checked;
+};
+
+test('XmlDSig checks what another program signed, by every algorithm', () => {
+  const whole = reference('', [enveloped, exclusive]);
+  const cases = [['rsa', `${dsig}rsa-sha1`], ['rsa', `${more}rsa-sha256`], ['rsa', `${more}rsa-sha384`],
+    ['rsa', `${more}rsa-sha512`], ['ec', `${more}ecdsa-sha256`], ['ec', `${more}ecdsa-sha512`], ['dsa', `${dsig}dsa-sha1`],
+    ['dsa', 'http://www.w3.org/2009/xmldsig11#dsa-sha256'], ['hmac', `${more}hmac-sha256`]];
+  for (const [key, method] of cases) {
+    const signed = sign(`<a>tea ${signature(whole, { method })}</a>`, key);
+    const checked = load(signed);
+    if (key === 'hmac') checked.SetHmacKey('a shared secret', 'ascii');
+    assert.ok(checked.VerifySignature(true), `${method}\n${checked.LastErrorText}`);
+    assert.equal(checked.RefFailReason, 0);
+    const changed = load(signed.replace('tea', 'tee'));
+    if (key === 'hmac') changed.SetHmacKey('a shared secret', 'ascii');
+    assert.equal(changed.VerifySignature(true), false);
+    assert.equal(changed.RefFailReason, 1);
+    assert.ok(changed.VerifySignature(false));  // the value alone
+  }
+});
+
+test('XmlDSig follows each kind of reference and canonicalization', () => {
+  const body = (inner) => `<?xml version="1.0"?>\n<!-- c --><o:order xmlns:o="urn:o" xmlns:p="urn:p" z="1" p:a="2">\n` +
+    `<item xmlns:q="urn:q" Id="i1"><![CDATA[a < b]]><!-- x --><?pi y?> &#xE4;</item>${inner}\n</o:order>`;
+  const xpath = (text) => `<Transform Algorithm="http://www.w3.org/TR/1999/REC-xpath-19991116"><XPath xmlns:ds="${dsig}">${text}</XPath></Transform>`;
+  const comments = `${c14n}#WithComments`;
+  const cases = [
+    [reference('#i1', [c14n]), reference('#i1', [exclusive])],
+    [reference('', [enveloped, c14n]), reference('#i1', [comments])],
+    [reference('', [enveloped, 'http://www.w3.org/2006/12/xml-c14n11'])],
+    [reference('', [enveloped, `${exclusive}WithComments`])],
+    [reference('', [xpath('not(ancestor-or-self::ds:Signature)')])],
+  ];
+  for (const references of cases)
+    for (const canon of [c14n, exclusive, comments, 'http://www.w3.org/2006/12/xml-c14n11']) {
+      const signed = sign(body(signature(references.join(''), { canon })));
+      const checked = load(signed);
+      assert.equal(checked.NumReferences, references.length);
+      assert.ok(checked.VerifySignature(true), `${references}\n${checked.LastErrorText}`);
+      assert.equal(load(signed.replace('a < b', 'a > b')).VerifySignature(true), false);
+    }
+
+  // An object of the signature's own, as it is and decoded from base64
+  const object = '<Object Id="o1">Z3JlZW4gdGVh</Object>';
+  const detached = load(sign(signature(reference('#o1', [`${dsig}base64`]) + reference('#o1', [c14n]), { object })));
+  assert.ok(detached.VerifySignature(true), detached.LastErrorText);
+});
+
+test('XmlDSig checks what a second program signed', () => {
+  const { SignedXml } = require('xml-crypto');
+  const signer = new SignedXml({ privateKey: fs.readFileSync(at('rsa.key')), publicCert: fs.readFileSync(at('rsa.pem')),
+    canonicalizationAlgorithm: c14n, signatureAlgorithm: `${more}rsa-sha256` });
+  for (const [xpath, transforms] of [['//*[local-name(.)="b"]', [exclusive]], ['/*', [enveloped, c14n]]])
+    signer.addReference({ xpath, digestAlgorithm: sha256, transforms });
+  signer.computeSignature('<a xmlns="urn:a" xmlns:x="urn:x"><b x:c="1" b="2">tea</b></a>');
+  const checked = load(signer.getSignedXml());
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);
+  assert.equal(checked.NumReferences, 2);
+});
+
+test('XmlDSig checks each of several signatures', () => {
+  const first = sign(`<a>tea${signature(reference('', [enveloped, exclusive]), { id: 's1' })}</a>`);
+  const both = sign(first.replace('</a>', `${signature(reference('', [enveloped, exclusive]), { id: 's2' })}</a>`), 'rsa', 2);
+  const checked = load(both);
+  assert.equal(checked.NumSignatures, 2);
+  checked.Selector = 5;
+  assert.equal(checked.Selector, 1);
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);
+  checked.Selector = -1;
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);  // the other one came later
+});
+
+test('forgeries are refused', () => {
+  const signed = sign(`<a><item Id="i1">pay 10</item>${signature(reference('#i1', [exclusive]), { id: 's1' })}</a>`);
+  const whole = sign(`<a>pay 10${signature(reference('', [enveloped, exclusive]))}</a>`);
+  const element = /<Signature [^]*<\/Signature>/.exec(signed)[0];
+  const verifies = (xml, prepare = () => {}) => {
+    const checked = load(xml);
+    prepare(checked);
+    let all = checked.NumSignatures > 0;
+    for (checked.Selector = 0; ; ++checked.Selector) {
+      all = all && checked.VerifySignature(true);
+      if (checked.Selector >= checked.NumSignatures - 1) return all;
+    }
+  };
+  const key = new PublicKey();
+  key.LoadPem(run('openssl', 'rsa', '-in', at('rsa.key'), '-pubout'));
+  const forger = sign(signature(reference('#o1', [exclusive]), { object: '<Object Id="o1">pay 99</Object>' }), 'other');
+  const digestOf = (xml) => /<DigestValue>(.*?)</.exec(xml)[1];
+  const forgeries = {
+    'changed content': signed.replace('pay 10', 'pay 99'),
+    'a second element with the Id': signed.replace('<item', '<item Id="i1">pay 99</item><item'),
+    'a signature of the same Id with references of its own': signed.replace('<a>',
+      `<a>${element.replace('#i1', '#i2')}<item Id="i2">pay 99</item>`),
+    'another digest': signed.replace(digestOf(signed), digestOf(forger)),
+    'another method': signed.replace('rsa-sha256', 'rsa-sha512'),
+    'text between empty signatures': whole.replace('</a>', `<Signature xmlns="${dsig}"/>pay 99<Signature xmlns="${dsig}"/></a>`),
+    'text behind the signature': whole.replace('</Signature></a>', '</Signature>pay 99</a>'),
+    'an element that is only called a signature': whole.replace('</a>', '<Signature><b>pay 99</b></Signature></a>'),
+    'text in a LAU': whole.replace('pay 10', 'pay 10<LAU xmlns="urn:swift:saa:xsd:saa.2.0">pay 99</LAU>'),
+    'no known digest': signed.replace('rsa-sha256', 'rsa-none'),
+  };
+  assert.ok(verifies(signed) && verifies(whole));
+  for (const [name, xml] of Object.entries(forgeries)) assert.equal(verifies(xml), false, name);
+
+  // Whoever sets a key wants no other.
+  assert.ok(verifies(forger));
+  assert.equal(verifies(forger, (checked) => checked.SetPublicKey(key)), false);
+  assert.equal(verifies(forger, (checked) => checked.SetHmacKey('a shared secret', 'ascii')), false);
+  assert.ok(verifies(signed, (checked) => checked.SetPublicKey(key)));
+});
+
+test('external references find their data, and only there', () => {
+  fs.mkdirSync(at('data'), { recursive: true });
+  fs.writeFileSync(at('data/list.csv'), 'tea,2\r\n');
+  fs.writeFileSync(at('secret'), 'tea,2\r\n');
+  const digest = crypto.createHash('sha256').update('tea,2\r\n').digest('base64');
+  const info = `<SignedInfo xmlns="${dsig}"><CanonicalizationMethod Algorithm="${exclusive}"></CanonicalizationMethod>` +
+    `<SignatureMethod Algorithm="${more}rsa-sha256"></SignatureMethod><Reference URI="URI"><DigestMethod Algorithm="${sha256}"></DigestMethod>` +
+    `<DigestValue>${digest}</DigestValue></Reference></SignedInfo>`;
+  const detached = (uri, method = `${more}rsa-sha256`, options = {}) => {
+    const text = info.replace('URI="URI"', `URI="${uri}"`).replace(`${more}rsa-sha256`, method);
+    const value = crypto.sign('sha256', Buffer.from(text), { key: fs.readFileSync(at('rsa.key')), ...options }).toString('base64');
+    return `<Signature xmlns="${dsig}">${text}<SignatureValue>${value}</SignatureValue></Signature>`;
+  };
+  const key = new PublicKey();
+  key.LoadPem(run('openssl', 'rsa', '-in', at('rsa.key'), '-pubout'));
+  const open = (...how) => {
+    const checked = load(detached(...how));
+    checked.SetPublicKey(key);
+    return checked;
+  };
+  const checked = open('list.csv');
+  assert.ok(checked.IsReferenceExternal(0) && checked.ReferenceUri(0) === 'list.csv');
+  assert.deepEqual([checked.VerifySignature(true), checked.RefFailReason], [false, 2]);
+  checked.IgnoreExternalRefs = true;
+  assert.ok(checked.VerifySignature(true));
+  checked.IgnoreExternalRefs = false;
+  checked.ExternalRefDirs = `${at('none')};${at('data')}`;
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);
+  const data = new BinData(), text = new StringBuilder();
+  data.AppendString('tea,2\r\n', 'utf-8');
+  text.Append('tea,3\r\n');
+  assert.ok(checked.SetRefDataSb(0, text, 'utf-8') && !checked.VerifyReferenceDigest(0) && checked.RefFailReason === 1);
+  assert.ok(checked.SetRefDataBd(0, data) && checked.VerifyReferenceDigest(0));
+  assert.ok(checked.SetRefDataFile(0, at('data/list.csv')) && checked.VerifyReferenceDigest(0));
+  assert.equal(checked.SetRefDataFile(101, at('secret')), false);
+  const pss = open('list.csv', 'http://www.w3.org/2007/05/xmldsig-more#sha256-rsa-MGF1',
+    { padding: crypto.constants.RSA_PKCS1_PSS_PADDING, saltLength: 32 });
+  pss.ExternalRefDirs = at('data');
+  assert.ok(pss.VerifySignature(true), pss.LastErrorText);
+  for (const uri of ['../secret', at('secret')]) {
+    const outside = open(uri);
+    outside.ExternalRefDirs = at('data');
+    assert.deepEqual([outside.VerifySignature(true), outside.RefFailReason], [false, 2], uri);
+  }
+});
+
+test('certificates and keys come from KeyInfo, or from the store that it names', () => {
+  const cert = new Cert();
+  cert.LoadPem(fs.readFileSync(at('rsa.pem'), 'utf8'));
+  const named = '<X509Data><X509IssuerSerial/></X509Data>';
+  const withCert = load(sign(`<a>${signature(reference('', [enveloped]))}</a>`));
+  const certs = new StringArray();
+  assert.ok(withCert.GetCerts(certs));
+  assert.equal(certs.GetString(0), cert.ExportCertDer().toString('base64'));
+  assert.equal(withCert.GetPublicKey().GetPem(), (() => {
+    const key = new PublicKey();
+    key.LoadPem(run('openssl', 'rsa', '-in', at('rsa.key'), '-pubout'));
+    return key.GetPem();
+  })());
+  assert.match(withCert.GetKeyInfo().GetXml(), /X509Certificate/);
+
+  const { XmlCertVault, Pfx } = require('../..');
+  const onlyNamed = load(sign(`<a>${signature(reference('', [enveloped]), { keyInfo: named })}</a>`));
+  assert.equal(onlyNamed.VerifySignature(true), false);
+  const pfx = new Pfx(), vault = new XmlCertVault();
+  assert.ok(pfx.LoadPem(fs.readFileSync(at('rsa.pem'), 'utf8') + fs.readFileSync(at('rsa.key'), 'utf8'), ''));
+  assert.ok(vault.AddPfx(pfx) && onlyNamed.UseCertVault(vault));
+  assert.ok(onlyNamed.VerifySignature(true), onlyNamed.LastErrorText);
+  const values = load(sign(`<a>${signature(reference('', [enveloped]), { keyInfo: '<KeyValue/>' })}</a>`));
+  assert.ok(values.VerifySignature(true), values.LastErrorText);
+});
