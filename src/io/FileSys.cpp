@@ -290,11 +290,14 @@ void FileSys::deleteMatching(TextView pattern, bool listOnly, LogBase& log) {
     }
     std::string folder = Path(pattern.view()).text();
     folder.resize(folder.size() - 3);
-    if (!folder.empty() && folder.back() != '/') return;
+    const size_t folderSize = folder.rfind('/') + 1;
+    const std::string beginning = folder.substr(folderSize);
+    folder.resize(folderSize);
     platform::Directory listing;
     if (!listing.open(folder.empty() ? "." : folder)) return;
     while (listing.next()) {
         if (listing.status().isDirectory() && !listing.status().isLink()) continue;
+        if (!std::string_view(listing.name()).starts_with(beginning)) continue;
         std::string path = folder + std::string(listing.name());
         if (!listOnly) platform::removeFile(Path::exactly(path));
         log.LogData("deleteFile", path);

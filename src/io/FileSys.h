@@ -64,7 +64,7 @@ public:
     static bool removeDirWin32(TextView path, LogBase& log);
     static bool deleteFileX(TextView path, LogBase& log);
     static bool deleteFileUtf8(TextView path, LogBase& log) { return deleteFileX(path, log); }
-    // The files of one directory, named as "dir/*.*".
+    // The files of one directory, "dir/*.*", or those whose names begin alike, "dir/a*.*"
     static void deleteMatching(TextView pattern, bool listOnly, LogBase& log);
     static bool deleteTree(TextView directory, LogBase& log);
     [[nodiscard]] static bool copyFile(TextView source, TextView target, bool failIfExists, LogBase& log);

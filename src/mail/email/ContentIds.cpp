@@ -19,10 +19,7 @@ ContentIds::ContentIds(std::string_view html) {
 }
 
 bool ContentIds::include(const MimeMessage2& part) const {
-    std::string_view id = part.getContentId().view();
-    if (id.starts_with('<')) id.remove_prefix(1);
-    if (id.ends_with('>')) id.remove_suffix(1);
-    id = id.substr(0, longestId);
+    const std::string_view id = part.getBareContentId().substr(0, longestId);
     if (id.empty()) return false;
     auto found = std::lower_bound(m_starts.begin(), m_starts.end(), id);
     return found != m_starts.end() && found->starts_with(id);

@@ -96,12 +96,9 @@ bool moveInlineImages(Email2& mail, int& numMoved, LogBase& log) {
                   (place.isClosed || fail(log, "Did not find end quote terminating the image data"));
         if (!success) break;
         auto part = createRelatedFromData(image.name, image.type, image.bytes.bytes(), log);
-        StringBuffer id(part->getContentId());
-        success = !id.isEmpty();
+        success = !part->getContentId().isEmpty();
         if (!success) break;
-        id.removeCharOccurrences('<');
-        id.removeCharOccurrences('>');
-        moved.emplace(urlAt(place), "cid:" + std::string(id.view()));
+        moved.emplace(urlAt(place), "cid:" + std::string(part->getBareContentId()));
         mail.addRelatedItem(std::move(part), log);
         ++numMoved;
     }

@@ -100,14 +100,6 @@ std::string relatedItemName(const MimeMessage2& part, int index, LogBase& log) {
     return {};
 }
 
-// An item stays one, and doesn't become an attachment by its name.
-void renameItem(MimeMessage2& part, TextView name, LogBase& log) {
-    if (part.getDisposition().isEmpty())
-        part.setDisposition("inline", name, log);
-    else
-        part.setFilename(name, log);
-}
-
 bool isSameContent(const XString& path, const DataBuffer& content, LogBase& log) {
     bool isKnown;
     DataBuffer old;
@@ -128,6 +120,13 @@ bool getAttachedFile(const MimeMessage2& part, DataBuffer& out, bool& wasUuencod
     log.LogInfo("Successfully UU decoded email body.");
     wasUuencoded = true;
     return true;
+}
+
+void PartFiles::renameItem(MimeMessage2& part, TextView name, LogBase& log) {
+    if (part.getDisposition().isEmpty())
+        part.setDisposition("inline", name, log);
+    else
+        part.setFilename(name, log);
 }
 
 bool PartFiles::makeDirectory(LogBase& log) const {

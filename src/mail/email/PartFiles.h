@@ -25,6 +25,9 @@ public:
     // Its name may lead to a subdirectory, if that is there.
     bool saveRelatedItem(MimeMessage2& part, int index, LogBase& log);
 
+    // An item stays one, and doesn't become an attachment by its name.
+    static void renameItem(MimeMessage2& part, TextView name, LogBase& log);
+
 private:
     bool makeDirectory(LogBase& log) const;
     XString pathOf(const std::string& name) const;

@@ -74,10 +74,7 @@ public:
     Rewriter(std::string_view html, TextView pageLocation, std::vector<PartLink>& links)
         : m_html(html), m_locations(pageLocation), m_links(links) {
         for (PartLink& link : links) {
-            std::string_view id = link.part->getContentId().view();
-            if (id.starts_with('<')) id.remove_prefix(1);
-            if (id.ends_with('>')) id.remove_suffix(1);
-            if (!id.empty()) m_byId.emplace(id, &link);
+            if (!link.part->getBareContentId().empty()) m_byId.emplace(link.part->getBareContentId(), &link);
             StringBuffer location;
             link.part->header().getMimeFieldUtf8("Content-Location", location);
             if (location.isEmpty()) continue;

@@ -418,6 +418,13 @@ void MimeMessage2::setDispositionValue(TextView disposition, LogBase& log) {
     setDisposition(disposition, trimmed(disposition).empty() ? TextView() : TextView(m_filename), log);
 }
 
+std::string_view MimeMessage2::getBareContentId() const {
+    std::string_view id = m_contentId.view();
+    if (id.starts_with('<')) id.remove_prefix(1);
+    if (id.ends_with('>')) id.remove_suffix(1);
+    return id;
+}
+
 void MimeMessage2::setFilename(TextView filename, LogBase& log) { setDisposition(m_disposition, filename, log); }
 
 void MimeMessage2::setTransferEncoding(TextView encoding, LogBase& log) {

@@ -138,6 +138,7 @@ public:
     const StringBuffer& getFilename() const { return m_filename; }
     const StringBuffer& getTransferEncoding() const { return m_transferEncoding; }
     const StringBuffer& getContentId() const { return m_contentId; }  // with its angle brackets
+    std::string_view getBareContentId() const;                        // as HTML texts have it: "cid:..."
     void setDisposition(TextView disposition, TextView filename, LogBase& log);
     void setDispositionValue(TextView disposition, LogBase& log);  // an empty one takes the file name with it
     void setFilename(TextView filename, LogBase& log);             // makes an attachment of what has no disposition
