@@ -1,0 +1,186 @@
+#pragma once
+
+#include "core/Guarded.h"
+#include "ftp/FtpControl.h"
+#include "ftp/FtpListing.h"
+#include "ftp/FtpSettings.h"
+#include "io/PerformanceMon.h"
+#include "net/transport/tls/TlsSessionInfo.h"
+
+namespace quarvel {
+
+// One FTP session: a control connection, over which commands go, and for each transfer and listing a connection for
+// its data. It is there as long as the object that has it, connected or not.
+//
+//     engine.settings = settings;             // copies, for one call
+//     engine.connectionSettings = connectionSettings;
+//     if (!engine.ftpConnect(io, log) || !engine.Login(io, log)) return false;
+//     FtpDownload download;
+//     return engine.downloadToFile("a.txt", "copies/a.txt", download, io, log);
+//
+// One thread at a time calls it. Others may read what stands under "For any thread" meanwhile, and close the control
+// connection, which ends what waits.
+class _qvFtp2 final {
+public:
+    _qvFtp2() = default;
+    ~_qvFtp2();
+    _qvFtp2(const _qvFtp2&) = delete;
+    _qvFtp2& operator=(const _qvFtp2&) = delete;
+
+    // What a call changes for good stands here afterwards (FtpSettings::takeChanges).
+    FtpSettings settings;
+    ConnectionSettings connectionSettings;
+
+    // For any thread
+
+    struct State {
+        StringBuffer greeting;
+        bool connectVerified = false;  // the last connect came to a good greeting
+        bool loginVerified = false;
+        bool hasModeZ = false;         // the server offers it
+        bool partialTransfer = false;  // the last download stopped short
+    };
+    // state.change forgets a login that other settings made out of date.
+    Guarded<State> state;
+    std::atomic<uint64_t> bytesSent{0}, bytesReceived{0};                  // by the running or last transfers
+    std::atomic<uint32_t> uploadTransferRate{0}, downloadTransferRate{0};  // bytes per second
+    void getLastReply(StringBuffer& out) const { m_control.getLastReply(out); }
+    void getSessionLog(StringBuffer& out) const { m_control.getSessionLog(out); }
+    void clearSessionLog() { m_control.clearSessionLog(); }
+    // Null without one. Asking it changes nothing, and closing it ends what waits for it.
+    Ref<Socket2> controlConnection() const { return m_control.connection(); }
+    bool isConnected() const { return m_control.isConnected(); }
+
+    // The session
+
+    // Connects, reads the greeting and starts TLS, as the settings say. io.found.connectFailReason is 200 after a
+    // greeting that refuses and 201 where AUTH failed.
+    [[nodiscard]] bool ftpConnect(const SocketParams& io, LogBase& log);
+    // The same to an FTP proxy, which then is told of the server by loginProxy.
+    [[nodiscard]] bool ProxyConnect(TextView host, int port, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool Login(const SocketParams& io, LogBase& log);
+    // Methods 1 to 9
+    [[nodiscard]] bool loginProxy(int method, const XString& proxyUser, const XBurnAfterUsing& proxyPassword,
+                                  const SocketParams& io, LogBase& log);
+    // Only the commands of the method, as one tries them out
+    [[nodiscard]] bool tryLoginProxy(int method, const XString& proxyUser, const XBurnAfterUsing& proxyPassword,
+                                     const SocketParams& io, LogBase& log);
+    // AUTH, and TLS on the control connection. A refusal leaves it open, and in the clear.
+    [[nodiscard]] bool authTls(const SocketParams& io, LogBase& log);
+    // CCC: goes on in the clear.
+    [[nodiscard]] bool clearControlChannel(const SocketParams& io, LogBase& log);
+    void Disconnect(bool sendQuit, const SocketParams& io, LogBase& log);
+
+    // Commands. Where a server refuses, the reply says why.
+
+    // Any command; true when the status is in this range.
+    [[nodiscard]] bool simpleCommand(TextView command, TextView argument, int lowest, int highest, FtpReply& reply,
+                                     const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool changeRemoteDir(TextView path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool createRemoteDir(TextView path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool removeRemoteDir(TextView path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool deleteFile(TextView path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool renameFile(TextView from, TextView to, const SocketParams& io, LogBase& log);
+    // These replace their output.
+    [[nodiscard]] bool pwd(StringBuffer& directory, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool stat(StringBuffer& reply, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool syst(StringBuffer& system, const SocketParams& io, LogBase& log);
+    // What the server offers, and both charsets with it
+    [[nodiscard]] bool feat(bool throughProxyMethod, StringBuffer& reply, const SocketParams& io, LogBase& log);
+    // A whole line, as the application wrote it
+    [[nodiscard]] bool quote(TextView line, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool site(TextView parameters, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool noop(const SocketParams& io, LogBase& log);
+    // In the other charset too, where that may help.
+    [[nodiscard]] bool sizeCmd(TextView path, bool otherCharset, StringBuffer& size, const SocketParams& io,
+                               LogBase& log);
+    [[nodiscard]] bool mdtm(TextView path, StringBuffer& time, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool getMdtm(TextView path, QuarvelSysTime& time, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool setRemoteFileDateTime(const QuarvelSysTime& time, TextView path, const SocketParams& io,
+                                             LogBase& log);
+    // TYPE. With remember, later transfers keep to it, also where the server refuses.
+    [[nodiscard]] bool setTransferMode(bool binary, bool remember, bool accept500, const SocketParams& io,
+                                       LogBase& log);
+    // Before a transfer: nothing is sent where the server has it already.
+    [[nodiscard]] bool ensureCorrectMode(const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool setMode(char letter, const SocketParams& io, LogBase& log);  // 'Z' or 'S'
+    [[nodiscard]] bool xcrc(TextView path, StringBuffer& crc, const SocketParams& io, LogBase& log);
+
+    // What the server said that it is and can do. FEAT and SYST fill it.
+    struct Server {
+        StringBuffer syst, feat;
+        bool restStream = false, mdtm = false, mlst = false, mlsd = false, xcrc = false, mfmt = false, size = false;
+        bool utf8 = false;  // stays, once it was named
+        bool bsd44 = false, proFtpd = false, ignoreIntermediateByteCount = false, skipType = false;
+    };
+    const Server& server() const { return m_server; }
+
+    // Transfers
+
+    struct Download {
+        // How
+        bool createLocalDirs = false;
+        bool openNonExclusively = false;
+        bool allOrNothing = false;  // nothing is left of a file that failed, and an old one stays
+        int64_t knownSize = -1;     // where the server was asked before
+
+        // What came of it
+        uint64_t bytesReceived = 0;
+        bool skip = false;  // one of many can be left out
+        FtpReply reply;     // to RETR
+    };
+    [[nodiscard]] bool downloadToFile(TextView remotePath, TextView localPath, Download& download,
+                                      const SocketParams& io, LogBase& log);
+    // With restartNext from this position. The output's memory may be given too, to make room for all at once.
+    [[nodiscard]] bool downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput& out, DataBuffer* memory,
+                                        Download& download, const SocketParams& io, LogBase& log);
+
+    struct Upload {
+        bool mayRetry = false;  // the peer broke off
+        int finalStatus = 0;    // of the last reply to STOR or APPE
+    };
+    [[nodiscard]] bool uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,
+                                           const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool uploadFromMemory(TextView remotePath, std::span<const uint8_t> bytes, Upload& upload,
+                                        const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool appendFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,
+                                           const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool appendFromMemory(TextView remotePath, std::span<const uint8_t> bytes, Upload& upload,
+                                        const SocketParams& io, LogBase& log);
+    // How much of a file is there already: -1 when the server doesn't say. Ends restartNext. A source, if there is one,
+    // goes on behind that.
+    [[nodiscard]] bool setupResumeUpload(TextView remotePath, _qvDataSource* source, int64_t& remoteSize,
+                                         const SocketParams& io, LogBase& log);
+    void resetTransferRates();
+
+    // Listings
+
+    // The last listing. Fresh is one of the current directory for settings.listPattern.
+    const FtpListing& dirCache() const { return m_listing; }
+    bool isDirCacheFresh() const;
+    void clearDirCache() { m_listingIsFresh = false; }
+    // Fetches it unless it is fresh.
+    [[nodiscard]] bool ensureDirCache(const SocketParams& io, LogBase& log);
+    // Replaces the text by the listing as it came, in UTF-8.
+    [[nodiscard]] bool fetchDirListing(TextView pattern, StringBuffer& listingText, const SocketParams& io,
+                                       LogBase& log);
+    // The text alone: no entries come of it.
+    [[nodiscard]] bool fetchRawDirListing(TextView pattern, StringBuffer& listingText, const SocketParams& io,
+                                          LogBase& log);
+    // The first appends what there is, also of a listing that failed; the second replaces.
+    [[nodiscard]] bool buildXmlDirListing(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool buildNlstXml(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
+    // Whether an entry is a directory. Where the listing doesn't tell, it is entered and left, once, and the answer
+    // stays in the entry, which may be one of a copy. False when that failed: nobody knows then where the session is.
+    [[nodiscard]] bool probeEntry(qvFileInfo& entry, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool probeEntry(int index, const SocketParams& io, LogBase& log);
+
+private:
+    FtpControl m_control{settings};
+    Server m_server;
+    FtpListing m_listing;
+    bool m_listingIsFresh = false;
+    StringBuffer m_listedPattern;
+};
+
+}  // namespace quarvel
