@@ -1,10 +1,8 @@
 // Attachments become files.
 
-#include <unordered_map>
-#include <unordered_set>
-
 #include "core/LogBase.h"
 #include "io/FileSys.h"
+#include "io/UniqueNames.h"
 #include "mail/mime/MimeMessage2.h"
 
 namespace quarvel {
@@ -26,7 +24,7 @@ public:
         }
         if (part.getNumParts() > 0 || part.getFilename().isEmpty()) return;
         XString path;
-        FileSys::combineDirAndFilename(m_directory, uniqueName(ownName(part)), path);
+        FileSys::combineDirAndFilename(m_directory, m_names.add(ownName(part)), path);
         m_log.LogDataX("savingFile", path);
         DataBuffer content;
         part.getFileContent(content);
@@ -43,24 +41,10 @@ private:
                (part.isText() && part.getCodePage() != 0 ? ".txt" : ".dat");
     }
 
-    // "a.txt", "a_2.txt", "a_3.txt"
-    std::string uniqueName(const std::string& name) {
-        size_t dot = name.rfind('.');
-        if (dot == std::string::npos || dot == 0) dot = name.size();
-        int& number = m_lastNumbers[name];
-        std::string candidate = name;
-        while (!m_taken.insert(candidate).second) {
-            number = std::max(number, 1) + 1;
-            candidate = name.substr(0, dot) + '_' + std::to_string(number) + name.substr(dot);
-        }
-        return candidate;
-    }
-
     TextView m_directory;
     ExtPtrArraySb& m_paths;
     LogBase& m_log;
-    std::unordered_set<std::string> m_taken;
-    std::unordered_map<std::string, int> m_lastNumbers;
+    UniqueNames m_names;
 };
 
 }  // namespace
