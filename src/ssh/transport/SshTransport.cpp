@@ -91,13 +91,13 @@ bool SshTransport::flushOut(LogBase& log) {
         lock.lock();
     }
     m_isFlushing = false;
-    m_isCutOff = !isOpen;
+    m_isCutOff |= !isOpen;
     // Who waits until his own is out may have to be told, and who reads sees to the rest.
     if (((isFull || m_isCutOff) && m_isWaiting) || m_gone - before > 1) {
         m_isInterrupted = true;
         if (m_isWaiting) m_wakeup->set();
     }
-    return isOpen;
+    return !m_isCutOff;
 }
 
 void SshTransport::interrupt() {
