@@ -21,8 +21,8 @@ class MimeSealing;
 // is sent, and the texts that are then replaced for each recipient. Both outlive a mail that another one takes the
 // place of.
 //
-// The members are in sources by theme: EmailFields.cpp has header, sender, recipients and date, EmailTextMembers.cpp
-// the texts, EmailDocuments.cpp loads and saves, EmailAnswers.cpp has answers and reports, EmailPatterns.cpp the texts
+// The members are in sources by theme: EmailFields.cpp has header, sender, recipients and date, EmailBodyTexts.cpp
+// the texts, EmailDocuments.cpp loads and saves, EmailAnswers.cpp has answers and reports, EmailWords.cpp the texts
 // to replace.
 class ClsEmail final : public ClsBase, public SystemCertsHolder {
 public:
@@ -57,12 +57,12 @@ public:
     MimeSealing sealing() const;  // as its settings say it shall be signed and encrypted
     Ref<ClsEmail> cloneEmail();   // with all settings
 
-    // Loading. The keys open signed and encrypted mails. What cannot be read leaves the mail as it was. NUL bytes in a
-    // header become spaces when the options of the log's owner have "RemoveHdrNulls".
-    bool loadEml2(const XString& path, const Email2::Reading& how, LogBase& log);
-    bool setFromMimeBytes(const DataBuffer& mime, const Email2::Reading& how, LogBase& log);
-    bool setFromMimeText(TextView mime, SystemCerts* keys, LogBase& log);  // text that came as a string
-    bool loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log);  // as a mail server has it
+    // Loading. The keys open signed and encrypted mails; without any these stay closed. What cannot be read leaves the
+    // mail as it was. NUL bytes in a header become spaces when the options of the log's owner have "RemoveHdrNulls".
+    bool loadEml2(const XString& path, SystemCerts* keys, LogBase& log);
+    bool setFromMimeBytes(DataBuffer& mime, TextView charset, SystemCerts* keys, LogBase& log);  // may change the bytes
+    bool setFromMimeText(TextView mime, SystemCerts* keys, LogBase& log);
+    bool loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log);  // from a server: private fields in it go
     bool setFromMimeMessage2(MimeMessage2::Part mime, LogBase& log);       // with the object's own keys
     bool loadEmailXmlText(TextView xml, LogBase& log);
 
@@ -98,7 +98,7 @@ public:
     void put_FromName(const XString& name);
     void get_Header(XString& out);
     void get_LocalDateStr(XString& out);
-    void put_LocalDateStr(const XString& rfc822);
+    void put_LocalDateStr(const XString& rfc822) { put_EmailDateStr(rfc822); }
     void get_Mailer(XString& out);
     void put_Mailer(const XString& name);
     int get_NumBcc();
@@ -389,6 +389,35 @@ private:
     T setting(T Settings::*field) const {
         return m_settings.read([&](auto& settings) { return settings.*field; });
     }
+
+    // A text in a charset, appended. An unknown one is UTF-8.
+    static void toCharset(const XString& text, TextView charset, DataBuffer& out);
+
+    bool takeMail(Email2::Mail mail, LogBase& log);
+    static bool takePath(const XString& path, XString& out, LogBase& log);
+    // Texts; these append
+    bool getHtmlBodyText(StringBuffer& out, LogBase& log);
+    bool getTextBody(TextView mediaType, StringBuffer& out, LogBase& log);
+    bool getMbPlainTextBody(TextView charset, DataBuffer& out, LogBase& log);
+    bool setTextBody(const DataBuffer& bytes, TextView charset, TextView mediaType, LogBase& log);
+    bool setTextBody(const XString& text, TextView mediaType, LogBase& log);
+    MimeMessage2* alternativeAt(int index, LogBase& log);
+    std::vector<MimeMessage2*> partsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments);
+
+    Ref<ClsEmail> createReport(TextView method, TextView type, const XString& explanation, const XString& xml,
+                               bool headerOnly);
+
+    Email2::Replacements replacements() const;
+    bool readPattern(TextView method, int index, StringBuffer& (StringPair::*text)(), XString& out);
+    void readField(TextView name, XString& out);
+    bool addRecipient(TextView method, Email2::Kind kind, const XString& name, const XString& address);
+    bool addRecipients(TextView method, Email2::Kind kind, const XString& list);
+    void clearRecipients(Email2::Kind kind);
+    int countRecipients(Email2::Kind kind);
+    bool getRecipient(TextView method, Email2::Kind kind, int index, XString& out);
+    void getRecipientText(Email2::Kind kind, int index, XString _qvEmailAddress::*text, XString& out);
+    QuarvelSysTime getDate(bool local);
+    void setDate(const QuarvelSysTime& date, LogBase& log);
 
     Guarded<Settings> m_settings;
 

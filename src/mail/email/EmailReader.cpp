@@ -137,7 +137,8 @@ Email2::Mail Email2::getAttachedMessage(int index, SystemCerts* keys, LogBase& l
 }
 
 Email2::Mail Email2::getDigestMessage(int index, SystemCerts* keys, LogBase& log) {
-    return readInner(findDigestMessage(root(), index), keys, log);
+    MimeMessage2* digest = findEnclosure(root(), Enclosure::digest);
+    return digest ? readInner(findDigestMessage(*digest, index), keys, log) : nullptr;
 }
 
 }  // namespace quarvel

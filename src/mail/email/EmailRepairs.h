@@ -14,6 +14,8 @@ void arrangeMail(MimeMessage2& root, LogBase& log);
 void joinRelated(MimeMessage2& root);
 bool isAttachmentAlone(const MimeMessage2& root);
 void giveEmptyText(MimeMessage2& root, LogBase& log);  // to a file alone, which becomes its attachment
+// An enclosure for an HTML text with its images, around others that belong outside: they change places.
+void untangleRelated(MimeMessage2& root, LogBase& log);
 
 // Each part: texts in a charset that nobody named, files within texts, wrong types. Chooses the charset of the mail.
 void mendParts(Email2& mail, LogBase& log);
