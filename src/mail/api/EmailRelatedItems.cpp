@@ -39,13 +39,17 @@ bool addData2(Email2& mail, const DataBuffer& data, const XString& nameInHtml, L
            fail(log, "Failed to add related content");
 }
 
-bool textToBytes(const XString& text, const XString& charsetName, DataBuffer& out, LogBase& log) {
-    XString name(charsetName);
-    name.trim2();
+struct EncodedText {
     _qvCharset charset;
-    charset.setByName(name);
-    return ClsBase::prepInputString(charset, text, out, true, false, log);
-}
+    DataBuffer bytes;
+
+    bool set(const XString& text, const XString& charsetName, LogBase& log) {
+        XString name(charsetName);
+        name.trim2();
+        charset.setByName(name);
+        return ClsBase::prepInputString(charset, text, bytes, true, false, log);
+    }
+};
 
 void makeCrlf(std::string_view text, StringBuffer& out) {
     out.ensureExtraCapacity(text.size() + text.size() / 16);
@@ -61,10 +65,13 @@ bool readItem(Email2& mail, int index, DataBuffer& out, LogBase& log) {
     return item;
 }
 
-// The caller knows the charset.
+// The caller knows the charset of bytes that came without one.
 bool readText(Email2& mail, int index, const XString& charset, StringBuffer& out, LogBase& log) {
-    DataBuffer bytes, utf8;
-    if (!readItem(mail, index, bytes, log)) return false;
+    const MimeMessage2* item = findItem(mail, index, log);
+    if (!item) return false;
+    if (item->getCodePage() != 0 && item->isInCharset()) return out.append(item->getBodyDb().text());
+    const DataBuffer& bytes = item->getBodyDb();
+    DataBuffer utf8;
     EncodingConvert().convertFromCharsetName(charset, codepage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
     std::string_view text = utf8.text();
     return out.append(text.substr(0, text.find('\0')));
@@ -116,21 +123,31 @@ bool ClsEmail::AddRelatedFile2(const XString& path, const XString& nameInHtml) {
 bool ClsEmail::AddRelatedString(const XString& filename, const XString& text, const XString& charset,
                                 XString& contentId) {
     MethodFrame frame(*this, "AddRelatedString");
+    LogBase& log = frame.log();
     XString name(filename);
     name.trim2();
-    DataBuffer bytes;
-    return (textToBytes(text, charset, bytes, frame.log()) &&
-            addData(getEmail2(), name, bytes, contentId, frame.log())) ||
-           frame.finish(false);
+    EncodedText encoded;
+    if (!encoded.set(text, charset, log)) return frame.finish(false);
+    auto item = createRelatedFromData(name, nullptr, encoded.bytes.bytes(), log);
+    if (item && item->isText() && encoded.charset.getCodePage() != codepage::utf8) {
+        item->setBodyFromXString(text);
+        item->setCharset(encoded.charset, log);
+    }
+    return addItem(getEmail2(), std::move(item), &contentId, log) ||
+           frame.finish(fail(log, "Failed to add related content"));
 }
 
 bool ClsEmail::AddRelatedString2(const XString& nameInHtml, const XString& text, const XString& charset) {
     MethodFrame frame(*this, "AddRelatedString2");
+    LogBase& log = frame.log();
     XString name(nameInHtml);
     name.trim2();
-    DataBuffer bytes;
-    return frame.finish(textToBytes(text, charset, bytes, frame.log()) &&
-                        addData2(getEmail2(), bytes, name, frame.log()));
+    EncodedText encoded;
+    if (!encoded.set(text, charset, log)) return frame.finish(false);
+    auto item = createRelatedFromData2(name, encoded.bytes.bytes(), log);
+    if (item && item->isText()) item->setFileCharset(encoded.charset, log);
+    return frame.finish(addItem(getEmail2(), std::move(item), nullptr, log) ||
+                        fail(log, "Failed to add related content"));
 }
 
 void ClsEmail::AddRelatedHeader(int index, const XString& name, const XString& value) {
