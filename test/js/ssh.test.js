@@ -2,9 +2,10 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { generateKeyPairSync } = require('node:crypto');
 const fs = require('node:fs');
 const { SecureString, Ssh, SshKey, StringArray } = require('../..');
-const { addUser, startSshd } = require('./servers.js');
+const { addUser, serve, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
@@ -201,4 +202,43 @@ test('tasks read many channels while others are used, and Disconnect ends them a
   assert.deepEqual([ssh.IsConnected, ssh.NumOpenChannels, ssh.GetReceivedText(echoes[5], 'utf-8')], [false, 0, 'news']);
   assert.equal(ssh.OpenSessionChannel(), -1);
   assert.match(ssh.LastErrorText, /Must first connect to the SSH server\./);
+});
+
+// A server that is written here, and says odd things. `tell` gets what it hears.
+const scripted = (t, ident) => {
+  const { privateKey: key } = generateKeyPairSync('rsa', { modulusLength: 2048, privateKeyEncoding: { type: 'pkcs1', format: 'pem' }, publicKeyEncoding: { type: 'spki', format: 'pem' } });
+  return serve(t, ({ ssh2, key, ident }) => new (require(ssh2).Server)({ hostKeys: [key], ident }, (client) => {
+    client.on('error', () => {});
+    client.on('authentication', (login) => login.accept());
+    let refuses = false;
+    client.on('session', (accept, reject) => {
+      if (refuses) return reject();
+      const session = accept();
+      session.on('pty', (accept) => (tell('pty'), accept()));
+      session.on('shell', (accept) => accept().on('data', (data) => tell(String(data))));
+      session.on('exec', (accept, reject, { command }) => {
+        if (command === 'refuse') refuses = true;
+        reject();
+        if (command === 'leave') client.end();
+      });
+    });
+  }), { ssh2: require.resolve('ssh2'), key, ident });
+};
+
+test('Ssh does as odd servers want it, and tells what they say', async (t) => {
+  const server = await scripted(t, 'Cisco-1.25 FlowSsh: WinSSHD'), ssh = connect(t, server);
+  assert.ok(ssh.AuthenticatePw('anybody', ''), ssh.LastErrorText);
+  const shell = ssh.QuickShell();
+  assert.ok(ssh.ChannelSendString(shell, 'ls\r\n', 'utf-8'), ssh.LastErrorText);
+  assert.deepEqual(await server.said(1), ['ls\n']);
+
+  assert.equal(ssh.QuickCommand('refuse', ''), null);
+  assert.match(ssh.LastErrorText, /Received FAILURE response to exec request\./);
+  assert.equal(ssh.OpenSessionChannel(), -1);
+  assert.deepEqual([ssh.ChannelOpenFailCode, ssh.IsConnected], [2, true]);
+
+  assert.equal(ssh.ChannelSendString(shell, '漢', 'iso-8859-1'), false);
+  assert.equal(ssh.SendReqExec(shell, 'leave'), false);
+  assert.equal(ssh.ChannelRead(shell), -1);
+  assert.deepEqual([ssh.DisconnectCode, ssh.IsConnected], [11, false]);
 });
