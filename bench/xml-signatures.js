@@ -1,12 +1,12 @@
 'use strict';
 
-// Checking a document's signature, beside xmlsec1, and what more references cost.
+// Signing a document and checking its signature, beside xmlsec1, and what more references cost.
 
 const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { XmlDSig } = require('..');
+const { PrivateKey, PublicKey, XmlDSig, XmlDSigGen } = require('..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'bench-dsig-'));
 const at = (name) => path.join(folder, name);
@@ -28,7 +28,9 @@ const xmlsec = (...args) => execFileSync('xmlsec1', [...args, at('doc.xml')], { 
 
 try {
   execFileSync('openssl', ['req', '-x509', '-nodes', '-newkey', 'rsa:2048', '-subj', '/CN=a', '-keyout', at('key'), '-out', at('cert')], { stdio: 'pipe' });
-  const key = new (require('..').PublicKey)();
+  const privateKey = new PrivateKey();
+  privateKey.LoadPem(fs.readFileSync(at('key'), 'utf8'));
+  const key = new PublicKey();
   key.LoadPem(execFileSync('openssl', ['rsa', '-in', at('key'), '-pubout'], { stdio: 'pipe' }).toString());
   const item = (i) => `<item Id="i${i}" price="2.50" name="tea &amp; more">All work and no play.</item>\n`;
   const sign = (items, references) => {
@@ -42,13 +44,23 @@ try {
     checked.SetPublicKey(key);
     if (!checked.VerifySignature(true)) throw new Error(checked.LastErrorText);
   });
+  const signing = (xml) => time(() => {
+    const made = new XmlDSigGen();
+    made.SigLocation = 'a';
+    made.SetPrivateKey(privateKey);
+    made.AddSameDocRef('', 'sha256', 'EXCL_C14N', '', '');
+    if (!made.CreateXmlDSig(xml)) throw new Error(made.LastErrorText);
+  });
   const start = time(() => { sign([], [reference('')]); xmlsec('--verify', '--pubkey-cert-pem', at('cert')); }) / 2;
   for (const megabytes of [2, 20]) {
-    sign(Array.from({ length: megabytes * 12500 }, (_, i) => item(i)), [reference('')]);
+    const items = Array.from({ length: megabytes * 12500 }, (_, i) => item(i));
+    const made = signing(`<a xmlns:o="urn:o">${items.join('')}</a>`);
+    const theirSigning = time(() => sign(items, [reference('')])) - start;
     const size = fs.statSync(at('doc.xml')).size / 1e6;
     const theirs = time(() => xmlsec('--verify', '--pubkey-cert-pem', at('cert'))) - start;
     const check = ours();
-    console.log(`${size.toFixed(1)} MB: ${check.toFixed(0)} ms, ${(check / theirs).toFixed(2)} of xmlsec1's time (wanted: at most 0.5)`);
+    console.log(`${size.toFixed(1)} MB: checked in ${check.toFixed(0)} ms, ${(check / theirs).toFixed(2)} of xmlsec1's time; ` +
+      `signed in ${made.toFixed(0)} ms, ${(made / theirSigning).toFixed(2)} (wanted: at most 0.5)`);
   }
   for (const count of [10, 100]) {
     const items = Array.from({ length: 2000 }, (_, i) => item(i));

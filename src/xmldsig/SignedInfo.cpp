@@ -68,6 +68,11 @@ int SignedReference::hashId() const {
     return HashId::sha1;
 }
 
+SignedReference SignedReference::parse(std::string_view text) {
+    const auto document = TreeNode::parseXml(text, {});
+    return document ? readReference(document->root()) : SignedReference();
+}
+
 bool SignedInfo::parse(std::string_view text, LogBase& log) {
     const auto document = TreeNode::parseXml(text, {});
     if (!document || !document->root().tagMatches("*:SignedInfo")) return fail(log, "No SignedInfo child.");

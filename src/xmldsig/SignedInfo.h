@@ -8,6 +8,8 @@ namespace quarvel {
 struct SignedReference : ReferenceTransforms {
     std::string id, digestMethod, digestValue;
     int hashId() const;
+    // From the element's text
+    static SignedReference parse(std::string_view text);
 };
 
 struct SignedInfo {

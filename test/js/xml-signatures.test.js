@@ -7,7 +7,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Cert, PublicKey, StringArray, StringBuilder, XmlDSig } = require('../..');
+const { BinData, Cert, PrivateKey, PublicKey, StringArray, StringBuilder, XmlDSig, XmlDSigGen } = require('../..');
 
 const run = (program, ...args) =>
   execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' }, stdio: 'pipe' }).toString();
@@ -229,4 +229,205 @@ test('certificates and keys come from KeyInfo, or from the store that it names',
   assert.ok(onlyNamed.VerifySignature(true), onlyNamed.LastErrorText);
   const values = load(sign(`<a>${signature(reference('', [enveloped]), { keyInfo: '<KeyValue/>' })}</a>`));
   assert.ok(values.VerifySignature(true), values.LastErrorText);
+});
+
+// Signing
+
+const keyOf = (name) => {
+  const key = new PrivateKey();
+  assert.ok(key.LoadPem(fs.readFileSync(at(`${name}.key`), 'utf8')));
+  return key;
+};
+const signer = (settings = {}, key = 'rsa') => {
+  const made = new XmlDSigGen();
+  Object.assign(made, { SigLocation: 'a', Behaviors: 'EnvelopedTransformFirst', ...settings });
+  if (key === 'hmac') made.SetHmacKey('a shared secret', 'ascii');
+  else assert.ok(made.SetPrivateKey(keyOf(key)));
+  return made;
+};
+// Two other readers of it: one that others wrote, and XmlDSig.
+const check = (xml, key = 'rsa', { judge = true, which = 1 } = {}) => {
+  fs.writeFileSync(at('made.xml'), xml);
+  const keys = key === 'hmac' ? ['--hmackey', at('hmac.key')] : ['--pubkey-cert-pem', at(`${key}.pem`)];
+  if (judge)
+    run('xmlsec1', '--verify', ...keys, '--id-attr:Id', 'item', '--id-attr:Id', `${dsig}:Object`, '--id-attr:Id', `${dsig}:KeyInfo`,
+      '--node-xpath', `(//*[local-name()="Signature"])[${which}]`, at('made.xml'));
+  const checked = load(xml);
+  if (key === 'hmac') checked.SetHmacKey('a shared secret', 'ascii');
+  checked.Selector = which - 1;
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);
+};
+const create = (made, xml) => {
+  const out = made.CreateXmlDSig(xml);
+  assert.ok(out, made.LastErrorText);
+  return out;
+};
+
+test('others accept what XmlDSigGen signs, with every kind of key and digest', () => {
+  for (const key of ['rsa', 'ec', 'dsa', 'hmac'])
+    for (const digest of ['sha1', 'sha256', 'sha512']) {
+      if (key === 'dsa' && digest === 'sha512') continue;  // the other reader does not know it
+      const made = signer({ SignedInfoDigestMethod: digest }, key);
+      made.AddSameDocRef('', digest, 'C14N', '', '');
+      check(create(made, '<a>tea</a>'), key);
+    }
+  const pss = signer({ SigningAlg: 'RSASSA-PSS' });
+  pss.AddSameDocRef('', 'sha256', 'EXCL_C14N', '', '');
+  const signed = create(pss, '<a>tea</a>');
+  assert.match(signed, /2007\/05\/xmldsig-more#sha256-rsa-MGF1/);
+  check(signed, 'rsa', { judge: false });
+});
+
+test('every reference, transform and layout of XmlDSigGen holds for others', () => {
+  const document = '<?xml version="1.0"?>\n<a xmlns="urn:a" xmlns:p="urn:p" p:z="1" b="2">\n<!-- c --><item Id="i1">tea &amp; <b/></item>\n<c/></a>';
+  const settings = [{}, { SigNamespacePrefix: '' }, { Behaviors: 'IndentedSignature,EnvelopedTransformFirst' },
+    { Behaviors: 'NoXmlShorthand,EnvelopedTransformFirst,Base64CrEntity' }, { SigLocation: 'a|c' }, { SigLocation: 'a|item', SigLocationMod: 1 },
+    { SigLocation: 'a|item', SigLocationMod: 2 }, { Behaviors: 'CompactSignedXml,EnvelopedTransformFirst' },
+    { Behaviors: 'TransformSignatureXPath,EnvelopedTransformFirst' }, { SigNamespacePrefix: '', Behaviors: 'TransformSignatureXPath,EnvelopedTransformFirst' },
+    { Behaviors: 'TransformSubtractSignature' }, { SignedInfoCanonAlg: 'C14N' }, { SignedInfoCanonAlg: 'C14N_11' },
+    { SignedInfoCanonAlg: 'EXCL_C14N_WithComments', SignedInfoPrefixList: 'p' }, { Behaviors: 'ebXmlTransform,EnvelopedTransformFirst' }];
+  for (const setting of settings)
+    for (const canon of ['C14N', 'EXCL_C14N', 'C14N_WithComments', 'C14N_11']) {
+      const made = signer(setting);
+      made.AddSameDocRef('', 'sha256', canon, canon.startsWith('EXC') ? 'p' : '', '');
+      made.AddSameDocRef('i1', 'sha256', canon, '', '');
+      const signed = create(made, document);
+      assert.doesNotThrow(() => check(signed), `${JSON.stringify(setting)} ${canon}\n${signed}`);
+      check(create(made, document.replace('tea', 'a longer text')));  // the same object once more
+    }
+
+  const objects = signer({ KeyInfoId: 'k1', SigValueId: 'v1' });
+  assert.ok(objects.AddObject('o1', '<x>tea</x>', 'text/xml', '') && objects.AddObject('o2', 'Z3JlZW4gdGVh', '', ''));
+  objects.AddObjectRef('o1', 'sha256', 'EXCL_C14N', '', '');
+  objects.AddObjectRef('o2', 'sha256', 'Base64', '', '');
+  objects.AddSameDocRef('k1', 'sha256', 'EXCL_C14N', '', '');
+  const enveloping = create(objects, '');
+  assert.match(enveloping, /^<\?xml version="1.0" encoding="UTF-8"\?>\r\n<ds:Signature/);
+  check(enveloping);
+});
+
+test('a second signature leaves the first one whole', () => {
+  for (const behavior of ['TransformSignatureXPath,EnvelopedTransformFirst', 'TransformSubtractSignature']) {
+    let xml = '<a>tea</a>';
+    for (const key of ['rsa', 'ec']) {
+      const made = signer({ Behaviors: behavior }, key);
+      made.AddSameDocRef('', 'sha256', 'EXCL_C14N', '', '');
+      xml = create(made, xml);
+    }
+    check(xml, 'rsa', { which: 1 });
+    check(xml, 'ec', { which: 2 });
+  }
+});
+
+test('KeyInfo says what was asked for, and XAdES properties come up to date', () => {
+  const cert = new Cert();
+  cert.LoadPem(fs.readFileSync(at('rsa.pem'), 'utf8'));
+  cert.SetPrivateKey(keyOf('rsa'));
+  const made = signer({ KeyInfoType: 'X509Data+KeyValue', X509Type: 'CertChain,IssuerSerial,SubjectName,SKI' });
+  assert.ok(made.SetX509Cert(cert, true), made.LastErrorText);
+  made.AddSameDocRef('', 'sha256', 'EXCL_C14N', '', '');
+  const xades = 'http://uri.etsi.org/01903/v1.3.2#';
+  made.AddObject('', `<x:QualifyingProperties xmlns:x="${xades}"><x:SignedProperties Id="p1"><x:SignedSignatureProperties>` +
+    `<x:SigningTime>now</x:SigningTime><x:SigningCertificate><x:Cert><x:CertDigest><ds:DigestMethod Algorithm="${sha256}"/>` +
+    '<ds:DigestValue>?</ds:DigestValue></x:CertDigest><x:IssuerSerial><ds:X509IssuerName/><ds:X509SerialNumber/></x:IssuerSerial>' +
+    '</x:Cert></x:SigningCertificate></x:SignedSignatureProperties></x:SignedProperties></x:QualifyingProperties>', '', '');
+  made.AddObjectRef('p1', 'sha256', 'EXCL_C14N', '', 'http://uri.etsi.org/01903#SignedProperties');
+  const signed = create(made, '<a>tea</a>');
+  check(signed, 'rsa', { judge: false });
+  fs.writeFileSync(at('xades.xml'), signed);
+  run('xmlsec1', '--verify', '--pubkey-cert-pem', at('rsa.pem'), '--id-attr:Id', `${xades}:SignedProperties`, at('xades.xml'));
+  for (const part of ['<ds:RSAKeyValue><ds:Modulus>', '<ds:X509Certificate>MII', '<ds:X509SubjectName>O=Tea, CN=rsa', '<ds:X509SKI>',
+    `<ds:DigestValue>${crypto.createHash('sha256').update(cert.ExportCertDer()).digest('base64')}`, `SerialNumber>${cert.SerialDecimal}<`])
+    assert.ok(signed.includes(part), `${part}\n${signed}`);
+  assert.match(signed, new RegExp(`SigningTime>${new Date().getUTCFullYear()}-`));
+
+  const names = signer({ KeyInfoType: 'KeyName', KeyInfoKeyName: 'Tea & "more" <1>' });
+  names.AddSameDocRef('', 'sha256', 'C14N', '', '');
+  const named = create(names, '<a/>'), byName = load(named), key = new PublicKey();
+  assert.match(named, /<ds:KeyName>Tea &amp; &quot;more&quot; &lt;1></);
+  assert.equal(byName.VerifySignature(true), false);
+  assert.ok(key.LoadPem(run('openssl', 'rsa', '-in', at('rsa.key'), '-pubout')) && byName.SetPublicKey(key) && byName.VerifySignature(true));
+  const other = signer();
+  assert.ok(other.SetX509Cert(cert, false) && other.SetPrivateKey(keyOf('other')));
+  other.AddSameDocRef('', 'sha256', 'C14N', '', '');
+  assert.equal(other.CreateXmlDSig('<a/>'), null);
+  assert.match(other.LastErrorText, /does not match the certificate/);
+});
+
+test('a failure says what was not found, and leaves the text alone', () => {
+  const cases = [[{ SigLocation: 'b' }, '', /location of where to insert/], [{}, 'none', /Did not find same-document Reference Id/],
+    [{ KeyInfoType: 'Some' }, '', /Unrecognized KeyInfoType/], [{ Behaviors: 'CompactSignedXml' }, '', /not well-formed/, '<a><b></a>']];
+  for (const [settings, id, reason, xml = '<a>tea</a>'] of cases) {
+    const made = signer(settings), text = new StringBuilder();
+    text.Append(xml);
+    made.AddSameDocRef(id, 'sha256', 'C14N', '', '');
+    assert.equal(made.CreateXmlDSigSb(text), false);
+    assert.match(made.LastErrorText, reason);
+    assert.equal(text.GetAsString(), xml);
+  }
+  const none = new XmlDSigGen();
+  none.KeyInfoType = '';
+  none.SigLocation = 'a';
+  none.AddSameDocRef('', 'sha256', 'C14N', '', '');
+  assert.equal(none.CreateXmlDSig('<a/>'), null);
+  assert.match(none.LastErrorText, /No signature was created/);
+});
+
+test('documents of some authorities are signed and checked in their ways', () => {
+  const sign = (xml, settings, canon = 'C14N') => {
+    const made = signer({ Behaviors: '', ...settings });
+    made.AddSameDocRef('', 'sha256', canon, '', '');
+    return create(made, xml);
+  };
+  const cases = {
+    'attributes in another order': ['<a xmlns:x="http://crd.gov.pl/x" b="1" x:a="2">tea</a>', {}, /EXCL|exc-c14n/],
+    Peru: ['<a xmlns="urn:sunat:names:specification:ubl:peru:1">tea</a>', {}, /CanonicalizationMethod Algorithm="http:\/\/www.w3.org\/TR\/2001/],
+    Colombia: ['<a xmlns="dian:gov:co:facturaelectronica">tea</a>', { SigId: 's1' }, /<ds:Signature Id="s1" xmlns:ds/],
+    'a UBL document': ['<a xmlns:sig="urn:s"><sig:UBLDocumentSignatures><sig:b/></sig:UBLDocumentSignatures>tea</a>',
+      { SigLocation: 'a|sig:UBLDocumentSignatures|sig:b', Behaviors: 'UBLDocumentSignatures' }, /here\(\)/],
+  };
+  for (const [name, [xml, settings, shows]] of Object.entries(cases)) {
+    const signed = sign(xml, settings);
+    assert.match(signed, shows, name);
+    const checked = load(signed);
+    assert.ok(checked.VerifySignature(true), `${name}\n${checked.LastErrorText}`);
+    assert.equal(load(signed.replace('tea', 'tee')).VerifySignature(true), false, name);
+  }
+  // EBICS signs all elements that are marked, ebXML not what is for the next receiver.
+  const ebics = signer();
+  ebics.AddSameDocRef('EBICS', 'sha256', 'C14N', '', '');
+  const order = create(ebics, '<a><h authenticate="true">1</h><x>2</x><b authenticate="true">3</b></a>');
+  assert.match(order, /<AuthSignature .*#xpointer/);
+  const verifies = (xml) => load(xml).VerifySignature(true);
+  assert.deepEqual([verifies(order), verifies(order.replace('>2<', '>9<')), verifies(order.replace('>3<', '>9<'))], [true, true, false]);
+  const soap = 'http://schemas.xmlsoap.org/soap/envelope/';
+  const message = sign(`<a xmlns:s="${soap}"><h s:actor="urn:oasis:names:tc:ebxml-msg:actor:nextMSH">1</h>tea</a>`, { Behaviors: 'ebXmlTransform,EnvelopedTransformFirst' });
+  check(message);
+  assert.deepEqual([verifies(message.replace('>1<', '>9<')), verifies(message.replace('tea', 'tee'))], [true, false]);
+  // Chile's documents are signed by themselves, then put into an envelope with other namespaces.
+  const chile = signer({ SigLocation: 'DTE' });
+  chile.AddSameDocRef('F1', 'sha1', 'C14N', '', '');
+  const dte = create(chile, '<DTE xmlns="http://www.sii.cl/SiiDte" version="1.0"><Documento ID="F1">tea</Documento></DTE>');
+  const sent = `<EnvioDTE xmlns="http://www.sii.cl/SiiDte" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">${dte}</EnvioDTE>`;
+  assert.deepEqual([verifies(dte), verifies(sent), verifies(sent.replace('tea', 'tee'))], [true, true, false]);
+});
+
+test('external references are digested in their charset, or as XML', () => {
+  const made = signer({ Behaviors: '' });
+  const text = new StringBuilder(), xml = new StringBuilder(), data = new BinData();
+  text.Append('Grüße');
+  xml.Append('<b  c="1"/>');
+  data.AppendString('tea', 'utf-8');
+  fs.writeFileSync(at('order.txt'), 'tea,2');
+  assert.ok(made.AddExternalTextRef('text', text, 'iso-8859-1', false, 'sha256', '') && made.AddExternalBinaryRef('bytes', data, 'sha512', '') &&
+    made.AddExternalFileRef('file', at('order.txt'), 'sha1', '') && made.AddExternalXmlRef('xml', xml, 'sha256', 'EXCL_C14N', ''));
+  assert.ok(made.SetRefIdAttr('bytes', 'r2') && !made.SetRefIdAttr('none', 'r3'));
+  const checked = load(create(made, ''));
+  const given = [Buffer.from('Grüße', 'latin1'), Buffer.from('tea'), Buffer.from('tea,2'), Buffer.from('<b  c="1"/>')];
+  for (const [i, bytes] of given.entries()) {
+    const part = new BinData();
+    part.AppendBinary(bytes);
+    assert.ok(checked.SetRefDataBd(i, part));
+  }
+  assert.ok(checked.VerifySignature(true), checked.LastErrorText);
 });

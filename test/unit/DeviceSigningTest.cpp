@@ -6,7 +6,8 @@
 #include <sstream>
 
 #include "crypto/asn1/PemBlocks.h"
-#include "crypto/hash/HashNames.h"
+#include "crypto/hash/HashDispatch.h"
+#include "xmldsig/XmlSigner.h"
 
 using namespace quarvel;
 
@@ -87,4 +88,24 @@ TEST(DeviceSigning, logsInAgainWhenTheTokenEndedTheLogin) {
     certificate->linkToPkcs11Session({token, 1, 2048, 7});
     EXPECT_TRUE(signWithDevice(*certificate, data, signature, {}, log));
     EXPECT_EQ(token->logins, 1);
+}
+
+TEST(DeviceSigning, makesXmlSignatures) {
+    LogNull log;
+    auto certificate = certificateWithPin("1234");
+    certificate->linkToPkcs11Session({makeRef<Token>(), 1, 2048, 7});
+    XmlSignerSettings settings;
+    settings.certificate = certificate;
+    settings.store = makeRef<SystemCerts>();
+    settings.sigLocation = "a";
+    settings.keyInfoType = "X509Data";
+    std::string out, info;
+    ASSERT_TRUE(constructSignedInfo("<a/>", settings, info, log));
+    ASSERT_TRUE(signXml("<a/>", settings, out, log));
+    // The token gives back what it was asked to sign.
+    DataBuffer hash;
+    StringBuffer value;
+    doHashToDb(info.data(), info.size(), hash, HashId::sha256);
+    hash.encodeDB("base64", value);
+    EXPECT_NE(out.find("<ds:SignatureValue>" + std::string(value.view())), out.npos) << out;
 }
