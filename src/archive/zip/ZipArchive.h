@@ -1,8 +1,12 @@
 #pragma once
 
+#include <span>
+
 #include "archive/zip/ZipSystem.h"
 
 namespace quarvel {
+
+class MemoryData;
 
 // A zip archive that is built, opened, changed, written and extracted: the engine behind Zip and BasicZip, which knows
 // no class. Its settings are in system().settings; entries go by their ids, of which 0 is none.
@@ -44,8 +48,10 @@ public:
                                     LogBase& log);
     [[nodiscard]] bool appendOneFileOrDir(const XString& path, bool saveExtraPath, const _qvIoParams& io, LogBase& log);
 
-    // Writing. The file is that of the archive's name.
+    // Writing. The file is that of the archive's name, and an old one stays whole until the new one is complete.
     [[nodiscard]] bool writeZipToFile(const _qvIoParams& io, LogBase& log);
+    // The same, and then the archive is what was written.
+    [[nodiscard]] bool writeZip(const _qvIoParams& io, LogBase& log);
     // Appends.
     [[nodiscard]] bool writeZipToMemory(DataBuffer& out, const _qvIoParams& io, LogBase& log);
     // Adds the entries to a zip file without touching those that it has.
@@ -61,6 +67,13 @@ public:
                                         const _qvIoParams& io, LogBase& log);
 
 private:
+    enum class Opening { anew, added, again };
+    [[nodiscard]] bool openFromMemData(const std::shared_ptr<MemoryData>& data, Opening opening, const _qvIoParams& io,
+                                       LogBase& log);
+    bool writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBase& log);
+    bool writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log);
+    bool writeZipWithEvents(_qvOutput& out, const _qvIoParams& io, LogBase& log);
+
     Ref<ZipSystem> m_system;
     bool m_openedAsZip64 = false;
 };

@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "core/DataBuffer.h"
 #include "io/IoParams.h"
 #include "io/SysTime.h"
 
@@ -37,7 +38,8 @@ public:
     uint32_t id() const { return m_id; }
 
     // Names have '/' between their parts.
-    virtual StringBuffer getFileName() const;  // without characters that Windows has a meaning for
+    StringBuffer getFileName() const { return sanitizedName(plainName()); }
+    static StringBuffer sanitizedName(TextView name);  // without characters that Windows has a meaning for
     void setFileName(TextView name);
     virtual StringBuffer getFileNameHex() const;  // the bytes as they are stored
     virtual StringBuffer getComment() const { return m_comment.value_or(StringBuffer()); }
@@ -59,7 +61,7 @@ public:
     // In local time, to two seconds, as archives have it.
     virtual QuarvelSysTime getSourceLastModified() const;
     QuarvelSysTime getLastModified() const;
-    void setLastModified(const QuarvelSysTime& time);
+    virtual void setLastModified(const QuarvelSysTime& time);
     // Unset, an entry has the archive's.
     std::optional<bool> textFlag;
 
@@ -71,8 +73,8 @@ public:
     // The content, decrypted and unpacked. It fails where length or check value are not the entry's.
     [[nodiscard]] virtual bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) = 0;
     // The file or directory, which never lands outside the base directory. What fails leaves no file.
-    [[nodiscard]] virtual bool inflateToFile(ZipExtraction& extraction, const _qvIoParams& io, LogBase& log) = 0;
-    // Where inflateToFile writes. False for a name that leads out of the base directory.
+    [[nodiscard]] bool inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBase& log);
+    // Where that is. False for a name that leads out of the base directory.
     [[nodiscard]] bool buildOutputPath(const XString& baseDir, bool discardPaths, XString& out) const;
     bool targetFileExists(const XString& baseDir, bool discardPaths, LogBase& log) const;
     // True also where there is no file, and for all that was not opened.
@@ -87,12 +89,15 @@ public:
     [[nodiscard]] virtual Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) = 0;
 
 protected:
-    ZipEntryBase(ZipSystem& archive, Type type, TextView name);
+    ZipEntryBase(ZipSystem& archive, Type type);
+    static std::string withSlashes(TextView name);
 
     struct DosTime {
         uint16_t date, time;
     };
-    virtual std::string plainName() const { return m_name.value_or(""); }
+    virtual std::string plainName() const { return m_name.value_or(""); }  // as it is, with '/'
+    // Whether a path is where the content comes from.
+    virtual bool isSourceFile(const XString&) const { return false; }
 
     ZipSystem& m_archive;
     const Type m_type;
@@ -105,6 +110,8 @@ protected:
 private:
     friend class ZipSystem;
     void takeStateOf(const ZipEntryBase& other);
+    bool makeDirectory(const XString& path, ZipExtraction& to, LogBase& log) const;
+    bool failToCreate(const XString& path, int reason, const _qvIoParams& io, LogBase& log) const;
 
     uint32_t m_id = 0;
 };

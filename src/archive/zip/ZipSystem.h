@@ -68,7 +68,8 @@ public:
     int numEntries() const;
     ZipEntryBase* entryAt(int index) const;  // null outside
     ZipEntryBase* getEntryById(uint32_t id) const;
-    int indexOf(uint32_t id) const;  // -1: no such entry
+    // The entry behind another one, or the first for 0.
+    ZipEntryBase* getNextEntry(uint32_t id) const;
     // The first entry of this name, for which '\' and '/' are one and a '/' at the end doesn't count.
     ZipEntryBase* findEntryByName(TextView name) const;
 
@@ -79,7 +80,7 @@ public:
     bool replaceEntry(uint32_t id, std::unique_ptr<ZipEntryBase> by);
     void clearZipSystem();
 
-    // Sets the encryption to that of the first entry that is no directory, unless the program chose one.
+    // Sets the encryption to that of the first entry that is no directory.
     void detectEncryption(LogBase& log);
 
 private:
@@ -92,16 +93,18 @@ private:
     XBurnAfterUsing password(qvSecureString Passwords::*which) const;
     void setPassword(qvSecureString Passwords::*which, const XString& text);
 
-    // Names in the form in which they are compared, made when the first one is looked for. Equal ones stand in the
+    // Names in the form in which they are compared, collected when the first one is looked for. Equal ones stand in the
     // order of the entries.
     struct Names {
         bool caseSensitive;
         int oemCodePage;
         std::set<std::pair<std::string, uint32_t>> keys;
+
+        void add(const ZipEntryBase& entry);
+        void remove(const ZipEntryBase& entry);
     };
-    static std::string nameKey(TextView name, bool caseSensitive);
-    void addName(const ZipEntryBase& entry);
-    void removeName(const ZipEntryBase& entry);
+    static std::string nameKey(const StringBuffer& name, bool caseSensitive);
+    size_t placeOf(uint32_t id) const;
 
     mutable Guarded<Passwords> m_passwords;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;  // by rising ids

@@ -1,0 +1,155 @@
+#include "archive/zip/ZipArchive.h"
+#include "archive/zip/ZipDirectory.h"
+#include "archive/zip/ZipWriting.h"
+#include "io/EnsureDir.h"
+#include "io/FileReplacement.h"
+#include "io/HandleOutput.h"
+
+// Writing archives.
+
+namespace quarvel {
+
+using namespace zip;
+
+namespace {
+
+// What a write would find out too late.
+bool prepare(ZipWriting& writing, const ZipSystem& archive, LogBase& log) {
+    const int encryption = writing.settings.encryption;
+    log.LogDataLong("oemCodePage", writing.settings.oemCodePage);
+    log.LogDataLong("encryption", encryption == ZipSettings::traditional ? 0 : encryption);
+    log.LogDataBool("passwordProtected", encryption == ZipSettings::traditional);
+    if (writing.settings.comment.getSizeUtf8() > 0xFFFF) return fail(log, "The archive's comment is too long.");
+    if (encryption == ZipSettings::none) return true;
+    if (encryption != ZipSettings::aes && encryption != ZipSettings::traditional)
+        return fail(log, "There is no such encryption for new archives.");
+    if (!writing.password.isEmpty()) return true;
+    writing.password = archive.decryptPassword();
+    if (writing.password.isEmpty()) return fail(log, "Cannot create encrypted zip without a password.");
+    log.LogInfo("No encrypt password, using decrypt password for encryption.");
+    return true;
+}
+
+// False to stop. What can't be found any more is left out.
+bool writeEntry(ZipEntryBase& entry, ZipWriting& writing, ProgressMonitor& monitor, LogBase& log) {
+    const StringBuffer name = entry.getFileName();
+    const uint64_t size = entry.getUncompressedSize();
+    ProgressEvent& listener = monitor.getProgressEvent();
+    const bool isDirectory = entry.isDirectory();
+    if (!isDirectory) {
+        bool skip = false;
+        listener.ZippingFile(name.getString(), size, skip);
+        if (skip) return true;
+    }
+    switch (entry.writeLfhAndData(writing, &monitor, log)) {
+        case ZipEntryBase::Written::yes:
+            break;
+        case ZipEntryBase::Written::fileNotFound:
+            log.LogDataSb("fileNotFound", name);
+            monitor.progressInfo("fileNotFound", name.getString());
+            return !monitor.abortCheck(log);
+        case ZipEntryBase::Written::accessDenied:
+            monitor.progressInfo("fileAccessDenied", name.getString());
+            if (writing.settings.ignoreAccessDenied) {
+                log.LogInfo("File skipped because access denied");
+                log.LogDataSb("filename", name);
+                return !monitor.abortCheck(log);
+            }
+            [[fallthrough]];
+        case ZipEntryBase::Written::failed:
+            log.LogDataSb("failedEntry", name);
+            return false;
+    }
+    if (isDirectory) return !monitor.abortCheck(log);
+    bool abort = false;
+    listener.FileZipped(name.getString(), size, writing.compressedSize, abort);
+    monitor.progressInfo("fileZipped", name.getString());
+    return !abort && !monitor.abortCheck(log);
+}
+
+}  // namespace
+
+bool ZipArchive::writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBase& log) {
+    if (!prepare(writing, *m_system, log)) return false;
+    std::vector<ZipEntryBase*> entries;
+    uint64_t total = 0;
+    for (int i = 0; ZipEntryBase* entry = m_system->entryAt(i); ++i) {
+        if (writing.settings.discardPaths && entry->isDirectory()) continue;
+        entries.push_back(entry);
+        total += entry->getUncompressedSize();
+    }
+    log.LogDataInt64("totalSize64", int64_t(total));
+    ProgressMonitor nobody(nullptr, 0, 100, 0);
+    ProgressMonitor& monitor = io.monitor() ? *io.monitor() : nobody;
+    monitor.progressReset(int64_t(total));
+    for (ZipEntryBase* entry : entries)
+        if (!writeEntry(*entry, writing, monitor, log)) return false;
+    monitor.consumeRemaining(log);
+    return true;
+}
+
+bool ZipArchive::writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
+    LogContextExitor context(log, "writeZipToOutput");
+    CritSecExitor lock(*m_system);
+    ZipWriting writing(*m_system, out);
+    writing.forceZip64 = m_openedAsZip64 || log.hasOption("ForceZip64");
+    log.LogDataBool("forceZip64", writing.forceZip64);
+    if (!writeEntries(writing, io, log)) return false;
+
+    const uint64_t position = uint64_t(out.getPosition()), size = writing.centralDir.getSize(),
+                   count = writing.numRecords;
+    if (count > 0xFFFF) log.LogInfo("Need ZIP64 extension because dirCount > 65535");
+    if (needsZip64(position))
+        log.LogInfo("Need ZIP64 extension because offset to central directory too large for 32-bit.");
+    DataBuffer end;
+    appendEndRecords(position, size, count, writing.forceZip64, writing.versionNeeded, writing.settings.comment, end);
+    if (!out.writeDb(writing.centralDir, io, log) || !out.writeDb(end, io, log)) return fail(log, "Output error.");
+
+    // What was encrypted now can be read with the password that it has.
+    if (writing.settings.encryption != ZipSettings::none) m_system->setDecryptPassword(writing.password);
+    return true;
+}
+
+bool ZipArchive::writeZipToFile(const _qvIoParams& io, LogBase& log) {
+    const XString path = m_system->settings.read([](auto& settings) { return settings.fileName; });
+    log.LogDataX("targetZipPath", path);
+    if (!ensureFileUtf8(path, log)) return fail(log, "Error in auto-creating directories to target zip path.");
+    FileReplacement file;
+    if (!file.begin(path, log)) return fail(log, "Failed to create output file.");
+    HandleOutput out(file.handle());
+    return writeZipWithEvents(out, io, log) &&
+           (file.commit(log) || fail(log, "Unable to replace the existing zip with the new zip."));
+}
+
+bool ZipArchive::writeZipToMemory(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
+    const size_t before = out.getSize();
+    OutputDataBuffer output(out);
+    if (writeZipWithEvents(output, io, log)) return true;
+    out.setDataSize(before);
+    return false;
+}
+
+bool ZipArchive::writeZipWithEvents(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
+    ProgressMonitor* monitor = io.monitor();
+    if (monitor) {
+        monitor->getProgressEvent().WriteZipBegin();
+        monitor->progressInfo("writeZipBegin", "writeZipBegin");
+    }
+    const bool ok = writeZipToOutput(out, io, log);
+    if (monitor) {
+        monitor->getProgressEvent().WriteZipEnd();
+        monitor->progressInfo("writeZipEnd", "writeZipEnd");
+    }
+    return ok;
+}
+
+bool ZipArchive::writeZip(const _qvIoParams& io, LogBase& log) {
+    CritSecExitor lock(*m_system);
+    if (!writeZipToFile(io, log)) return false;
+    const XString path = m_system->settings.read([](auto& settings) { return settings.fileName; });
+    resetArchive();
+    const auto data = std::make_shared<MemoryData>();
+    return data->setDataFromFileUtf8(path, log) && openFromMemData(data, Opening::again, io, log);
+}
+
+}  // namespace quarvel

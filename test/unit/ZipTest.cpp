@@ -1,0 +1,150 @@
+#include <random>
+
+#include "CodecSamples.h"
+#include "Program.h"
+#include "PythonJudge.h"
+#include "TempFolder.h"
+#include "archive/zip/ZipArchive.h"
+#include "archive/zip/ZipNewEntry.h"
+
+using namespace quarvel;
+using namespace std::string_literals;
+
+namespace {
+
+class ZipTest : public TempFolder {
+protected:
+    std::string run(const std::string& command) { return runProgram("sh -c 'cd " + folder + " && " + command + "'"); }
+    bool open(const std::string& name) { return zip.openZip(folder + name, false, {}, log); }
+    bool writeTo(const std::string& name) {
+        zip.system().settings.change([&](auto& settings) { settings.fileName = XString(folder + name); });
+        return zip.writeZip({}, log);
+    }
+    void set(int encryption, const char* password) {
+        zip.system().settings.change([&](auto& settings) { settings.encryption = encryption; });
+        zip.system().setEncryptPassword(password);
+        zip.system().setDecryptPassword(password);
+    }
+    bool unzipAccepts(const std::string& name) {
+        return run("unzip -P geheim -t " + name).find("No errors detected") != std::string::npos;
+    }
+    ZipEntryBase* find(TextView name) { return zip.system().findEntryByName(name); }
+    void add(TextView name, const std::string& content) {
+        zip.system().appendEntry(ZipEntryData::createFromBytes(
+            zip.system(), name, {reinterpret_cast<const uint8_t*>(content.data()), content.size()}));
+    }
+    // "-" for what can't be unpacked
+    std::string contentOf(TextView name) {
+        ZipEntryBase* entry = find(name);
+        DataBuffer out;
+        OutputDataBuffer output(out);
+        return entry && entry->inflateToOutput(output, {}, errors) ? std::string(out.text()) : "-";
+    }
+
+    ZipArchive zip;
+    codecs::ErrorLog errors;
+    const std::string text = [] {
+        const auto bytes = codecs::sample(300'000);
+        return std::string(bytes.begin(), bytes.end());
+    }();
+};
+
+}  // namespace
+
+TEST_F(ZipTest, ReadsEveryMethodAndEncryptionOfOthers) {
+    write("data", text);
+    write("empty", "");
+    const std::string pack = "7z a -tzip ";
+    for (const std::string& command :
+         {"zip -q a.zip data empty"s, "zip -q -0 a.zip data empty"s, "zip -q -fz a.zip data empty"s,
+          "zip -q - data empty | cat > a.zip"s, "zip -q -P geheim a.zip data empty"s,
+          "cat data | zip -q -P geheim a.zip - && printf \"@ -\\n@=data\\n\" | zipnote -w a.zip"s,
+          pack + "-mm=Deflate64 a.zip data"s, pack + "-mm=BZip2 a.zip data"s, pack + "-mm=LZMA a.zip data"s,
+          pack + "-mm=PPMd a.zip data"s, pack + "-mem=AES256 -pgeheim a.zip data empty"s,
+          pack + "-mem=AES128 -pgeheim -mm=LZMA a.zip data"s, pack + "-mem=AES192 -pgeheim -mm=Copy a.zip data"s,
+          pack + "-mem=ZipCrypto -pgeheim -mm=BZip2 a.zip data"s}) {
+        SCOPED_TRACE(command);
+        run(command);
+        ASSERT_TRUE(open("a.zip"));
+        const bool isEncrypted = zip.system().settings.snapshot().encryption != 0;
+        EXPECT_EQ(isEncrypted, command.find("geheim") != command.npos);
+        if (isEncrypted) {
+            zip.system().setDecryptPassword("falsch");
+            EXPECT_FALSE(zip.verifyPassword(log) && contentOf("data") == text);
+            zip.system().setDecryptPassword("geheim");
+        }
+        EXPECT_TRUE(zip.verifyPassword(log));
+        EXPECT_TRUE(contentOf("data") == text) << errors.error;
+        EXPECT_EQ(contentOf("empty"), find("empty") ? "" : "-");
+        std::filesystem::remove(folder + "a.zip");
+    }
+}
+
+TEST_F(ZipTest, WritesWhatOthersRead) {
+    for (int encryption : {0, 4, 5}) {
+        for (int method : {0, 8, 9, 12, 14, 98}) {
+            for (int keyLength : {128, 192, 256}) {
+                if (encryption != 4 && keyLength != 256) continue;
+                SCOPED_TRACE(testing::Message() << encryption << ' ' << method << ' ' << keyLength);
+                zip.newZip("");
+                set(encryption, "geheim");
+                zip.system().settings.change([&](auto& settings) {
+                    settings.encryptKeyLength = keyLength;
+                    settings.zipx = true;
+                    settings.zipxMethod = method;
+                });
+                add("data", text);
+                add("sub\\small.txt", "few");
+                add("empty", "");
+                ASSERT_TRUE(writeTo("a.zip"));
+                EXPECT_NE(run("7z t -pgeheim a.zip").find("Everything is Ok"), std::string::npos);
+                EXPECT_EQ(run("7z x -pgeheim -so a.zip sub/small.txt"), "few");
+                EXPECT_TRUE(run("7z x -pgeheim -so a.zip data") == text);
+                EXPECT_TRUE(encryption == 4 || method > 12 || unzipAccepts("a.zip"));
+                // The archive is now what was written.
+                EXPECT_TRUE(contentOf("data") == text) << errors.error;
+                EXPECT_EQ(contentOf("SUB/small.txt"), "few");
+            }
+        }
+    }
+    add("data", text);
+    set(3, "geheim");
+    EXPECT_FALSE(writeTo("a.zip"));
+    set(4, "");
+    EXPECT_FALSE(writeTo("a.zip"));
+}
+
+TEST_F(ZipTest, CopiesEntriesOfTheOldArchive) {
+    const char* listing = R"(
+import io, sys, zipfile
+for e in sorted(zipfile.ZipFile(io.BytesIO(sys.stdin.buffer.read())).infolist(), key=lambda e: e.filename):
+    time = '{}-{:02}-{:02} {:02}:{:02} '.format(*e.date_time) if e.date_time[0] == 2022 else ''
+    print((e.filename + ' ' + time + e.comment.decode()).strip()))";
+    write("data", text);
+    write("b", "second");
+    for (const char* command : {"zip -q a.zip data b", "zip -q - data b | cat > a.zip", "zip -q -fz a.zip data b",
+                                "zip -q -P geheim a.zip data b", "7z a -tzip -mem=AES256 -pgeheim a.zip data b"}) {
+        SCOPED_TRACE(command);
+        run(command);
+        ASSERT_TRUE(open("a.zip"));
+        zip.system().setDecryptPassword("geheim");
+        find("b")->setFileName("d\u00E9j\u00E0\\b.txt");
+        find("data")->setComment("\u65E5\u672C");
+        QuarvelSysTime time;
+        time.setFromDosDateTime(0x5421, 0x6000);
+        find("data")->setLastModified(time);
+        // Where passwords are told by the time, it stays.
+        const bool keepsTime = std::string_view(command).find("-P") != std::string_view::npos;
+        EXPECT_EQ(find("data")->getLastModified().year == 2022, !keepsTime);
+        add("new", "third");
+        ASSERT_TRUE(writeTo("a.zip"));
+        EXPECT_NE(run("7z t -pgeheim a.zip").find("Everything is Ok"), std::string::npos);
+        EXPECT_TRUE(run("7z x -pgeheim -so a.zip data") == text);
+        EXPECT_EQ(askPython(listing, read("a.zip")), "data 2022-01-01 12:00 \u65E5\u672C\nd\u00E9j\u00E0/b.txt\nnew\n");
+        EXPECT_TRUE(std::string_view(command).find("AES") != std::string_view::npos || unzipAccepts("a.zip"));
+        EXPECT_EQ(contentOf("D\u00C9J\u00C0/B.TXT"), "second");
+        EXPECT_EQ(contentOf("new"), "third");
+        EXPECT_EQ(find("data")->getComment().view(), "\u65E5\u672C");
+        std::filesystem::remove(folder + "a.zip");
+    }
+}
