@@ -140,11 +140,94 @@ for e in sorted(zipfile.ZipFile(io.BytesIO(sys.stdin.buffer.read())).infolist(),
         ASSERT_TRUE(writeTo("a.zip"));
         EXPECT_NE(run("7z t -pgeheim a.zip").find("Everything is Ok"), std::string::npos);
         EXPECT_TRUE(run("7z x -pgeheim -so a.zip data") == text);
-        EXPECT_EQ(askPython(listing, read("a.zip")), "data 2022-01-01 12:00 \u65E5\u672C\nd\u00E9j\u00E0/b.txt\nnew\n");
+        EXPECT_EQ(askPython(listing, read("a.zip")),
+                  (keepsTime ? "data "s : "data 2022-01-01 12:00 "s) + "\u65E5\u672C\nd\u00E9j\u00E0/b.txt\nnew\n");
         EXPECT_TRUE(std::string_view(command).find("AES") != std::string_view::npos || unzipAccepts("a.zip"));
         EXPECT_EQ(contentOf("D\u00C9J\u00C0/B.TXT"), "second");
         EXPECT_EQ(contentOf("new"), "third");
         EXPECT_EQ(find("data")->getComment().view(), "\u65E5\u672C");
         std::filesystem::remove(folder + "a.zip");
+    }
+}
+
+// A table of what is added, and which names it gets. "/" stands for the folder's whole path.
+TEST_F(ZipTest, NamesWhatItAdds) {
+    for (const char* dir : {"docs/img", "data/sub"}) std::filesystem::create_directories(folder + dir);
+    for (const char* name : {"docs/readme.txt", "docs/img/x.png", "docs/a.txt", "data/a.txt", "data/sub/c.txt"})
+        write(name, "x");
+    const std::string inside = folder.substr(1);
+    const struct {
+        const char* spec;
+        bool recurse, saveExtraPath, discardPaths;
+        const char* prefix;
+        std::string names;
+    } cases[] = {
+        {"/data/*.txt", false, false, false, "", "a.txt"},
+        {"/data/*.txt", true, true, false, "",
+         inside + "data/a.txt " + inside + "data/sub " + inside + "data/sub/c.txt"},
+        {"/data/*.txt", true, true, true, "", "a.txt c.txt"},
+        {"docs", true, false, false, "", "a.txt img img/x.png readme.txt"},
+        {"docs", false, false, false, "pre", "pre/a.txt pre/readme.txt"},
+        {"docs/*.txt", false, false, false, "", "docs/a.txt docs/readme.txt"},
+        {".\\docs\\*.txt", false, false, false, "pre/", "pre/docs/a.txt pre/docs/readme.txt"},
+        {"docs/*.txt", false, false, true, "pre/", "pre/a.txt pre/readme.txt"},
+        {"docs/../data/a.txt", false, false, false, "", "data/a.txt"},
+        {"/data/a.txt", false, false, false, "", "a.txt"},
+        {"/data/a.txt", false, true, false, "", inside + "data/a.txt"},
+        {"docs/*.none", false, false, false, "", ""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.spec << ' ' << each.prefix);
+        zip.newZip("");
+        zip.system().settings.change([&](auto& settings) {
+            settings.appendFromDir = XString(folder);
+            settings.discardPaths = each.discardPaths;
+            settings.pathPrefix = each.prefix;
+        });
+        const std::string spec = *each.spec == '/' ? folder + (each.spec + 1) : each.spec;
+        int count;
+        EXPECT_TRUE(zip.appendFileEx(XString(spec), {each.recurse, each.saveExtraPath}, count, {}, log));
+        std::set<std::string> names;
+        for (int i = 0; auto* entry = zip.system().entryAt(i); ++i) names.emplace(entry->getFileName().view());
+        std::string all;
+        for (const std::string& name : names) all += (all.empty() ? "" : " ") + name;
+        EXPECT_EQ(all, each.names);
+    }
+    int count;
+    EXPECT_FALSE(zip.appendFileEx("missing.txt", {}, count, {}, log));
+    EXPECT_FALSE(zip.appendOneFileOrDir("*.txt", false, {}, log));
+}
+
+// What names can do to those who unpack.
+TEST_F(ZipTest, ExtractsNothingOutsideOfItsFolder) {
+    const struct {
+        const char* name;
+        const char* path;  // null: refused
+    } cases[] = {{"../x", nullptr},
+                 {"..\\x", nullptr},
+                 {"a/../../x", nullptr},
+                 {"a/..", nullptr},
+                 {"/x", "x"},
+                 {"C:\\x", "x"},
+                 {"//host/share/x", "host/share/x"},
+                 {"a?b<c>|*.txt", "a?b<c>|*.txt"},
+                 {"aux.c", "aux.c"},
+                 {"dir\\x", "dir/x"},
+                 {"", nullptr}};
+    std::filesystem::create_directory(folder + "out");
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        zip.newZip("");
+        add("x", "content");
+        find("x")->setFileName(each.name);
+        ASSERT_TRUE(writeTo("a.zip"));
+        int count;
+        EXPECT_EQ(zip.unzipFromBaseDir(XString(folder + "out"), {}, count, {}, log), each.path != nullptr);
+        EXPECT_EQ(count, each.path ? 1 : 0);
+        EXPECT_EQ(read("out/"s + (each.path ? each.path : "x")), each.path ? "content" : "");
+        std::filesystem::remove_all(folder + "out/");
+        std::filesystem::create_directory(folder + "out");
+        std::filesystem::remove(folder + "a.zip");
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
     }
 }

@@ -36,7 +36,7 @@ public:
     // Adding; data are copied.
     uint32_t appendDataEntry(TextView name, std::span<const uint8_t> bytes, LogBase& log);
     uint32_t appendCompressedEntry(TextView name, std::span<const uint8_t> deflated, LogBase& log);
-    uint32_t appendNewDir(TextView name, LogBase& log);
+    uint32_t appendNewDir(TextView name);
     struct FileChoice {
         bool recurse = false;
         bool saveExtraPath = false;

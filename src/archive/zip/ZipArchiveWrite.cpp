@@ -3,6 +3,7 @@
 #include "archive/zip/ZipWriting.h"
 #include "io/EnsureDir.h"
 #include "io/FileReplacement.h"
+#include "io/FileSys.h"
 #include "io/HandleOutput.h"
 
 // Writing archives.
@@ -67,6 +68,20 @@ bool writeEntry(ZipEntryBase& entry, ZipWriting& writing, ProgressMonitor& monit
     return !abort && !monitor.abortCheck(log);
 }
 
+// The records of the new entries, those of an old directory, if there is one, and the end.
+bool writeCentralDir(ZipWriting& writing, const ZipDirectory& old, std::span<const uint8_t> oldRecords,
+                     TextView comment, const _qvIoParams& io, LogBase& log) {
+    const uint64_t position = uint64_t(writing.out.getPosition()), count = writing.numRecords + old.numEntries;
+    if (count > 0xFFFF) log.LogInfo("Need ZIP64 extension because dirCount > 65535");
+    if (needsZip64(position))
+        log.LogInfo("Need ZIP64 extension because offset to central directory too large for 32-bit.");
+    DataBuffer& bytes = writing.centralDir;
+    bytes.append(oldRecords);
+    appendEndRecords(position, bytes.getSize(), count, writing.forceZip64 || old.isZip64(), writing.versionNeeded,
+                     comment, bytes);
+    return writing.out.writeDb(bytes, io, log) || fail(log, "Output error.");
+}
+
 }  // namespace
 
 bool ZipArchive::writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBase& log) {
@@ -96,14 +111,7 @@ bool ZipArchive::writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase
     log.LogDataBool("forceZip64", writing.forceZip64);
     if (!writeEntries(writing, io, log)) return false;
 
-    const uint64_t position = uint64_t(out.getPosition()), size = writing.centralDir.getSize(),
-                   count = writing.numRecords;
-    if (count > 0xFFFF) log.LogInfo("Need ZIP64 extension because dirCount > 65535");
-    if (needsZip64(position))
-        log.LogInfo("Need ZIP64 extension because offset to central directory too large for 32-bit.");
-    DataBuffer end;
-    appendEndRecords(position, size, count, writing.forceZip64, writing.versionNeeded, writing.settings.comment, end);
-    if (!out.writeDb(writing.centralDir, io, log) || !out.writeDb(end, io, log)) return fail(log, "Output error.");
+    if (!writeCentralDir(writing, {}, {}, writing.settings.comment, io, log)) return false;
 
     // What was encrypted now can be read with the password that it has.
     if (writing.settings.encryption != ZipSettings::none) m_system->setDecryptPassword(writing.password);
@@ -150,6 +158,42 @@ bool ZipArchive::writeZip(const _qvIoParams& io, LogBase& log) {
     resetArchive();
     const auto data = std::make_shared<MemoryData>();
     return data->setDataFromFileUtf8(path, log) && openFromMemData(data, Opening::again, io, log);
+}
+
+bool ZipArchive::quickAppend(TextView path, const _qvIoParams& io, LogBase& log) {
+    LogContextExitor context(log, "quickAppend");
+    log.LogData("exitingZipPath", path);
+    CritSecExitor lock(*m_system);
+
+    // What stands behind the old entries is written over, and comes back if anything fails.
+    ZipDirectory old;
+    DataBuffer tail;
+    {
+        MemoryData archive;
+        if (!archive.setDataFromFileUtf8(path, log) || !old.findEnd(archive, log)) return false;
+        const uint64_t size = archive.getSize64();
+        if (old.position > old.endPosition || old.size > old.endPosition - old.position)
+            return fail(log, "The central directory is not where the archive says.");
+        const uint8_t* bytes = archive.getMemData64(old.position, size_t(size - old.position), log);
+        if (!bytes) return false;
+        tail.append(bytes, size_t(size - old.position));
+    }
+    QuarvelHandle file;
+    int reason;
+    if (!FileSys::openForReadWriteInto(file, path, reason, log)) return false;
+    HandleOutput out(file);
+    ZipWriting writing(*m_system, out);
+    if (!out.seekAbsolute(int64_t(old.position), log) || !writeEntries(writing, io, log) ||
+        !writeCentralDir(writing, old, std::as_const(tail).bytes().first(size_t(old.size)), old.comment.text(), io,
+                         log) ||
+        !file.truncateAt(out.getPosition(), log)) {
+        if (out.getBytesWritten() > 0 && (!file.setFilePointerAbsolute(int64_t(old.position), log) ||
+                                          !file.writeBytes(std::as_const(tail).getData(), tail.getSize(), log) ||
+                                          !file.truncateAt(int64_t(old.position + tail.getSize()), log)))
+            log.LogError("The archive could not be put back as it was.");
+        return false;
+    }
+    return file.closeHandle() || fail(log, "Output error.");
 }
 
 }  // namespace quarvel
