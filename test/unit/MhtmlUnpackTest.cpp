@@ -86,6 +86,17 @@ TEST_F(MhtmlUnpackTest, UnpacksWhatABrowserSaved) {
     EXPECT_EQ(file("parts/style.css").substr(0, 17), "@charset \"utf-8\";");
 }
 
+// Ours, of pages that had no address
+TEST_F(MhtmlUnpackTest, UnpacksPagesWithoutAddress) {
+    EXPECT_TRUE(
+        run(archive({{"Content-Type: text/html\r\nContent-Location: thismessage:/dir/page.html",
+                      "<img src=\"img/a b.gif\"><img src='../c.gif'>"},
+                     {"Content-Type: image/gif; name=a.gif\r\nContent-Location: thismessage:/dir/img/a%20b.gif", "1"},
+                     {"Content-Type: image/gif; name=c.gif\r\nContent-Location: thismessage:/c.gif", "2"}})));
+    EXPECT_NE(file("page.html").find("<img src=\"parts/a.gif\"><img src='parts/c.gif'>"), std::string::npos)
+        << file("page.html");
+}
+
 TEST_F(MhtmlUnpackTest, NamesEachPartOnce) {
     unpack.partsDir.clear();
     EXPECT_TRUE(run(

@@ -23,6 +23,7 @@ constexpr auto npos = std::string_view::npos;
 struct Place {
     size_t start, size;
     bool isSource, isClosed;
+    const std::string* reference = nullptr;  // that takes its place
 };
 
 std::vector<Place> findPlaces(std::string_view html) {
@@ -84,33 +85,41 @@ bool moveInlineImages(Email2& mail, int& numMoved, LogBase& log) {
     numMoved = 0;
     StringBuffer html;
     if (!getHtmlBody(mail.root(), html, log)) return fail(log, "No HTML body found.");
-    const std::vector<Place> places = findPlaces(html.view());
+    std::vector<Place> places = findPlaces(html.view());
     auto urlAt = [&](const Place& place) { return html.view().substr(place.start, place.size); };
 
-    std::unordered_map<std::string_view, std::string> moved;
+    std::unordered_map<std::string_view, std::string> references;
     bool success = true;
-    for (const Place& place : places) {
-        if (!place.isSource || moved.contains(urlAt(place))) continue;
-        Image image;
-        success = readImage(urlAt(place), image, log) &&
-                  (place.isClosed || fail(log, "Did not find end quote terminating the image data"));
-        if (!success) break;
-        auto part = createRelatedFromData(image.name, image.type, image.bytes.bytes(), log);
-        success = !part->getContentId().isEmpty();
-        if (!success) break;
-        moved.emplace(urlAt(place), "cid:" + std::string(part->getBareContentId()));
-        mail.addRelatedItem(std::move(part), log);
-        ++numMoved;
+    for (Place& place : places) {
+        if (!place.isSource) continue;
+        std::string& reference = references[urlAt(place)];
+        if (reference.empty()) {
+            Image image;
+            success = readImage(urlAt(place), image, log) &&
+                      (place.isClosed || fail(log, "Did not find end quote terminating the image data"));
+            if (!success) break;
+            auto part = createRelatedFromData(image.name, image.type, image.bytes.bytes(), log);
+            success = !part->getContentId().isEmpty();
+            if (!success) break;
+            reference = "cid:" + std::string(part->getBareContentId());
+            mail.addRelatedItem(std::move(part), log);
+            ++numMoved;
+        }
+        place.reference = &reference;
     }
     if (numMoved == 0) return success;
 
     DataBuffer rewritten;
     size_t copied = 0;
     for (const Place& place : places) {
-        auto found = moved.find(urlAt(place));
-        if (found == moved.end()) continue;
+        const std::string* reference = place.reference;
+        if (!reference) {
+            auto found = references.find(urlAt(place));
+            if (found == references.end() || found->second.empty()) continue;
+            reference = &found->second;
+        }
         rewritten.appendStr(html.view().substr(copied, place.start - copied));
-        rewritten.appendStr(found->second);
+        rewritten.appendStr(*reference);
         copied = place.start + place.size;
     }
     rewritten.appendStr(html.view().substr(copied));
