@@ -19,7 +19,7 @@ public:
     // For other classes. None of these clears the log.
     Ref<ClsEmail> getEmailReference(int index, LogBase& log);  // as GetEmail
     bool injectEmail(Ref<ClsEmail> email);                     // itself, no copy; false for none
-    void appendMimeText(StringBuffer mime);                    // of a mail as a server has it
+    void appendMimeText(StringBuffer mime);                    // of a mail as a server has it: private fields in it go
 
     struct Loading {
         StringBuffer filter;      // a mail that doesn't match is left out; empty: all come
@@ -50,11 +50,21 @@ public:
 private:
     // A text, with its header read apart from it if somebody needed that, or a mail.
     struct Entry {
-        StringBuffer mime;
-        Email2::Mail header;
-        Ref<ClsEmail> email;
+        StringBuffer mime{};
+        Email2::Mail header{};
+        Ref<ClsEmail> email{};
         size_t heapSize = 0;
     };
+
+    void append(Entry entry);
+    void remove(size_t index);
+    Ref<ClsEmail> readEmail(const Entry& entry, LogBase& log);
+    template <class Use>
+    auto withHeader(Entry& entry, Use use);
+    int findByField(TextView name, const StringBuffer& value);  // -1: none
+    template <class KeyOf>
+    void sort(TextView method, bool ascending, KeyOf keyOf);
+    void writeXml(StringBuffer& out, LogBase& log);
 
     std::vector<Entry> m_entries;
     size_t m_heapSize = 0;
