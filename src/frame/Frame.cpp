@@ -225,6 +225,7 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
     if (!readArgument(data.environment, data.member.params[0], value, arguments, memory)) return;
     Result result;
     data.member.put(*object, arguments, result, nullptr);
+    data.environment.reportSize(*wrapper);
 }
 
 // Task.Run and TaskChain.Run: with a function on the worker pool, else at once.

@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const {
-  Asn, Compression, Csv, Gzip, Hashtable, Http, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
+  Asn, Compression, Csv, Email, EmailBundle, Gzip, Hashtable, Http, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
 } = require('../..');
 
 const builder = (text) => {
@@ -22,6 +22,10 @@ const packed = new Gzip().CompressMemory(Buffer.alloc(megabyte));
 
 const octets = Buffer.concat([Buffer.from('04830f4240', 'hex'), Buffer.alloc(1000000)]).toString('base64');
 
+const longText = 'x'.repeat(megabyte), mime = Buffer.from(`MIME-Version: 1.0\r\n\r\n${'text\r\n'.repeat(100000)}`);
+const mail = new Email();
+for (let i = 0; i < 1000; ++i) mail.AddTo('', `somebody${i}@example.org`);
+
 const works = {
   'Small objects': () => new Http(),  // the first, since what it takes stays with the process
   Asn: () => new Asn().LoadEncoded(octets, 'base64'),
@@ -37,6 +41,9 @@ const works = {
     rest.SetMultipartBodyBinary(part);
   },
   Xml: () => new Xml().LoadSb(xml, true),
+  Email: () => new Email().SetFromMimeBytes(mime),
+  'Email, by properties': () => { new Email().Body = longText; },
+  EmailBundle: () => new EmailBundle().AddEmail(mail),
   StringArray: () => new StringArray().LoadFromText(json.GetAsString().replaceAll(',', '\n')),
   Stream: () => new Stream().SetSourceString(json.GetAsString(), 'utf-8'),
   Csv: () => new Csv().LoadFromString('a,b,c,d,e,f,g,h\n'.repeat(5000)),
