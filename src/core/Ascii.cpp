@@ -37,22 +37,26 @@ size_t findIgnoringCase(std::string_view hay, std::string_view needle, size_t st
     if (needle.empty()) return start;
     const size_t last = hay.size() - needle.size();
     const char lower = char(asciiLower(uint8_t(needle[0]))), upper = char(asciiUpper(uint8_t(needle[0])));
-    // Each case of the first letter has its own next candidate, so that memchr does the walking.
-    auto next = [&](char c, size_t from) {
-        if (from > last) return last + 1;
-        auto at = static_cast<const char*>(std::memchr(hay.data() + from, c, last + 1 - from));
-        return at ? size_t(at - hay.data()) : last + 1;
-    };
-    size_t low = next(lower, start), up = lower == upper ? last + 1 : next(upper, start);
+    // Each case of the first letter has its own next candidate, so that memchr does the walking: block by block, since
+    // whoever looks for all places would else walk to the end each time for a case that never comes.
+    constexpr size_t blockSize = 4096;
     size_t compared = 0;
-    while (std::min(low, up) <= last) {
-        size_t at = std::min(low, up);
-        const size_t same = sameIgnoringCase(hay.data() + at, needle.data(), needle.size());
-        if (same == needle.size()) return at;
-        compared += same;
-        if (compared / 8 > hay.size()) return findInCopies(hay, needle, at + 1);
-        if (at == low) low = next(lower, at + 1);
-        if (at == up) up = next(upper, at + 1);
+    for (size_t block = start, end; block <= last; block = end) {
+        end = std::min(last + 1, block + blockSize);
+        auto next = [&](char c, size_t from) {
+            auto at = static_cast<const char*>(std::memchr(hay.data() + from, c, end - from));
+            return at ? size_t(at - hay.data()) : end;
+        };
+        size_t low = next(lower, block), up = lower == upper ? end : next(upper, block);
+        while (std::min(low, up) < end) {
+            size_t at = std::min(low, up);
+            const size_t same = sameIgnoringCase(hay.data() + at, needle.data(), needle.size());
+            if (same == needle.size()) return at;
+            compared += same;
+            if (compared / 8 > hay.size()) return findInCopies(hay, needle, at + 1);
+            if (at == low) low = next(lower, at + 1);
+            if (at == up) up = next(upper, at + 1);
+        }
     }
     return std::string_view::npos;
 }

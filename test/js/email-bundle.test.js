@@ -28,11 +28,11 @@ const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) 
 test('a bundle has mails of its own', () => {
   const email = emailOf('one', 'Thu, 02 Sep 2021 13:15:00 +0200');
   email.AddBcc('Zoë', 'zoe@example.org');
-  email.SetReplacePattern('NAME', 'Zoë');
+  email.SendEncrypted = true;
   const bundle = bundleOf(email);
   email.Subject = 'changed';
   const kept = bundle.GetEmail(0);
-  assert.deepEqual([kept.Subject, kept.GetBcc(0), kept.NumReplacePatterns], ['one', 'Zoë <zoe@example.org>', 1]);
+  assert.deepEqual([kept.Subject, kept.GetBcc(0), kept.SendEncrypted], ['one', 'Zoë <zoe@example.org>', true]);
   kept.Subject = 'two';
   assert.equal(bundle.GetEmail(0).Subject, 'two');
   assert.match(bundle.GetXml(), /two/);
