@@ -31,9 +31,6 @@ struct _qvPdfXrefSubSection {
 // document that is loaded never changes.
 class _qvPdf {
 public:
-    _qvPdf();
-    ~_qvPdf();
-
     // Both empty the document first, and a failure leaves it of no use. The file may have up to 4 GiB.
     bool initFromFile(TextView path, LogBase& log);
     bool initFromMemory(DataBuffer& file, LogBase& log);  // takes the buffer's content
@@ -84,17 +81,63 @@ public:
     DataBuffer fileId1, fileId2;  // from /ID
 
 private:
+    using SubSection = _qvPdfXrefSubSection;
+    using Members = std::vector<Ref<_qvPdfIndirectObj3>>;
     // Where an object number stands in which run: those of one number together, the newest first.
     struct Place {
         uint32_t number, subSection;
     };
 
+    // Loading (PdfLoading.cpp)
+    bool load(LogBase& log);
+    bool initialParse(LogBase& log);
+    void checkLinearized(size_t at, LogBase& log) const;
+    bool parseSections(size_t at, LogBase& log);
+    bool parseXrefTable(size_t& at, bool& hasTrailer, uint32_t section, LogBase& log);
+    bool parseXrefEntries(size_t& at, SubSection& run, uint32_t count, LogBase& log) const;
+    Ref<_qvPdfObject2> parseXrefStream(size_t at, uint32_t section, LogBase& log);
+    bool addSubSection(SubSection run, LogBase& log);
+    bool initFileIds(LogBase& log);
+
+    // Objects (PdfObjects.cpp)
+    Ref<_qvPdfIndirectObj> findObject(PdfRef ref, LogBase& log);
+    Ref<_qvPdfIndirectObj> fetchFromXrefSubSection(const SubSection::Entry& entry, PdfRef ref, LogBase& log);
+    Ref<_qvPdfObject2> parseIndirectObject(size_t& at, LogBase& log);
+    Ref<_qvPdfObject2> parseNextObject(size_t& at, LogBase& log);
+    bool parseStream(_qvPdfObject2& object, size_t& at, std::string_view lengthValue, LogBase& log);
+    bool findStreamLength(std::string_view value, uint32_t& length, LogBase& log);
+    Ref<_qvPdfIndirectObj> getCompressedObject(uint32_t stream, size_t index, LogBase& log);
+    bool cacheObjectStream(uint32_t stream, Members& members, LogBase& log);
+    void indexPlaces();
+
+    // Pages (PdfPages.cpp)
+    struct PageWalk;
+    bool walkKids(const std::vector<PdfRef>& kids, int depth, PageWalk& walk, LogBase& log);
+
+    // Writing (PdfWriter.cpp)
+    struct Writer;
+    bool mayWrite(LogBase& log) const;
+    const SubSection::Entry* currentEntry(uint32_t number) const;
+
     DataBuffer m_file;
-    std::vector<_qvPdfXrefSubSection> m_subSections;                 // those of the newest section first
-    std::vector<Ref<_qvPdfIndirectObj>> m_trailers;                  // the newest first
+    std::vector<SubSection> m_subSections;       // those of the newest section first
+    std::vector<Ref<_qvPdfObject2>> m_trailers;  // the newest first
+    std::vector<uint32_t> m_xrefStreams;         // where they stand
+    uint32_t m_newestSection = 0;                // where it stands
+    bool m_newestIsStream = false;
+    bool m_isIncomplete = false;  // a section could not be read, so others may know more objects
+    size_t m_numEntries = 0;      // of all sections
+    uint32_t m_lastObjectNumber = 0;
+
     std::vector<Place> m_places;                                     // made when the first object is fetched
     std::unordered_map<uint64_t, Ref<_qvPdfIndirectObj>> m_objects;  // none for a number without an object
-    uint32_t m_lastObjectNumber = 0;
+    std::unordered_map<uint32_t, Members> m_objectStreams;
+    std::vector<PdfRef> m_fetching;  // one for the sake of the other
+
+    // Objects may overlap and streams may be packed a thousand times, so what all of them take has an end: how many
+    // bytes may still be read as objects, and how many may come out of cross-reference and object streams.
+    uint64_t m_mayScan = 0, m_mayUnpack = 0;
+
     std::vector<PdfRef> m_pages;
     bool m_allPagesWalked = false;
 };

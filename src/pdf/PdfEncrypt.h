@@ -30,25 +30,28 @@ public:
     bool coversStrings() const { return m_authenticated && m_strings != Method::none; }
     bool coversStream(const _qvPdfDict& dictionary) const;
 
-    // One string's or one stream's bytes, under the number of the object that has them.
-    bool pdfDecrypt(PdfRef object, bool isString, std::span<const uint8_t> in, DataBuffer& out, LogBase& log) const;
-    bool pdfEncrypt(PdfRef object, bool isString, std::span<const uint8_t> in, DataBuffer& out, LogBase& log) const;
+    // The bytes of one string or stream, under the number of the object that has it.
+    enum class Part { string, stream };
+    bool pdfDecrypt(PdfRef object, Part part, std::span<const uint8_t> in, DataBuffer& out, LogBase& log) const;
+    bool pdfEncrypt(PdfRef object, Part part, std::span<const uint8_t> in, DataBuffer& out, LogBase& log) const;
 
-    // Appends a value's text with all its strings changed. One that cannot be decrypted stays as it is.
+    // Appends a value's text with all strings in it changed, but for what is never encrypted: the /Contents beside a
+    // /ByteRange, and that itself while a string stands in its place. A string that cannot be decrypted stays.
     bool decryptStrings(PdfRef object, std::string_view text, StringBuffer& out, LogBase& log) const;
     bool encryptStrings(PdfRef object, std::string_view text, StringBuffer& out, LogBase& log) const;
 
 private:
     enum class Method { none, rc4, aes128, aes256 };
 
+    void readStrings(const _qvPdfDict& encrypt, LogBase& log);
     Method findMethod(_qvPdf& pdf, const _qvPdfDict& encrypt, TextView key, LogBase& log) const;
-    bool genFileEncryptionKey_Alg2(std::span<const uint8_t> id, LogBase& log);
-    bool computeEncryptionDictU(std::span<const uint8_t> id, DataBuffer& out, LogBase& log) const;
+    bool genFileEncryptionKey_Alg2(const DataBuffer& id, LogBase& log);
+    bool computeEncryptionDictU(const DataBuffer& id, DataBuffer& out, LogBase& log) const;
     bool checkOwnerPassword_r4(LogBase& log) const;
     bool genFileEncryptionKey_Alg2A(LogBase& log);
-    void computeHash_Alg2B(std::span<const uint8_t> input, bool owner, uint8_t* hash, LogBase& log) const;
+    bool tryPassword(bool owner, LogBase& log);
     bool decryptPermsToValidateFEK(LogBase& log) const;
-    void objectKey(PdfRef object, Method method, SecretBytes& out) const;
+    SecretBytes objectKey(PdfRef object, Method method) const;
 
     uint32_t m_version = 0, m_revision = 0, m_keyBits = 0;
     int32_t m_permissions = 0;

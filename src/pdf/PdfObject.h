@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "core/DataBuffer.h"
 #include "core/Ref.h"
@@ -97,8 +98,6 @@ class _qvPdfIndirectObj3 final : public _qvPdfIndirectObj {
 public:
     // The text of the value; for a stream its data, unpacked. A dictionary that was loaded is no longer here.
     DataBuffer value;
-    // Left as it is in an encrypted document.
-    bool mayEncrypt = true;
 
     _qvPdfDict* loadDictionary(_qvPdf& pdf, LogBase& log) override;
     bool loadStreamDict(_qvPdf& pdf, LogBase& log) override { return loadDictionary(pdf, log) != nullptr; }
@@ -106,6 +105,7 @@ public:
                            LogBase& log) override;
     bool isFileBacked() const override { return false; }
 
+    void setDictionary(_qvPdfDict dictionary) { m_dict = std::make_unique<_qvPdfDict>(std::move(dictionary)); }
     // Puts a reference at the end of an array.
     bool appendRefToArray(PdfRef target, LogBase& log);
 
@@ -120,8 +120,16 @@ protected:
 
 private:
     friend class _qvPdfIndirectObj;
-    bool writeValue(_qvPdf& pdf, bool encrypt, DataBuffer& out, LogBase& log);
-    bool writeStreamDataToDb3(_qvPdf& pdf, bool encrypt, DataBuffer& out, LogBase& log);
+    bool writeText(_qvPdf& pdf, std::string_view text, DataBuffer& out, LogBase& log) const;
+    bool writeStreamDataToDb3(_qvPdf& pdf, DataBuffer& out, LogBase& log) const;
 };
+
+// The object that stands at the position, as one with its own value; the position moves behind it and the white space
+// that follows. It gets no number. Null when there is none.
+Ref<_qvPdfIndirectObj3> parseNextObject3(std::string_view text, size_t& at, LogBase& log);
+// The elements of an array.
+bool parseDirectArray(std::string_view text, std::vector<Ref<_qvPdfIndirectObj3>>& out, LogBase& log);
+// The elements of an array that has nothing but references.
+bool parseRefArray(std::string_view text, std::vector<PdfRef>& out);
 
 }  // namespace quarvel
