@@ -236,7 +236,9 @@ static constexpr Member members[] = {
     method<&ClsEmail::UidlEquals>("UidlEquals", alwaysSucceeds),
     method<&ClsEmail::UnpackHtml>("UnpackHtml"),
     method<&ClsEmail::UnSpamify>("UnSpamify"),
+    method<&ClsEmail::UnzipAttachments>("UnzipAttachments"),
     method<&ClsEmail::UseCertVault>("UseCertVault"),
+    method<&ClsEmail::ZipAttachments>("ZipAttachments"),
 };
 
 extern constinit const ClassBinding emailBinding = classBinding<ClsEmail>("Email", members, withTaskResult);

@@ -237,3 +237,48 @@ test('messages in a mail', () => {
   received.RemoveAttachedMessages();
   assert.equal(received.NumAttachedMessages, 0);
 });
+
+test('attachments go into an archive, and out of it', () => {
+  const email = new Email();
+  assert.ok(email.ZipAttachments('a.zip') && email.UnzipAttachments());
+  assert.equal(email.NumAttachments, 0);
+  email.Body = 'See the files.';
+  const files = [['a.txt', 'one'], ['a.txt', 'two'], ['Grüße 日本.txt', 'x'.repeat(100000)]];
+  for (const [name, text] of files) email.AddStringAttachment(name, text);
+  assert.ok(email.ZipAttachments(' '), email.LastErrorText);
+  assert.deepEqual([email.NumAttachments, email.GetAttachmentFilename(0)], [1, 'attach.zip']);
+  fs.writeFileSync(at('attach.zip'), email.GetAttachmentData(0));
+  run('', 'unzip', '-d', 'unzipped', 'attach.zip');
+  run('', '7z', 't', 'attach.zip');
+  assert.deepEqual(fs.readdirSync(at('unzipped')).map((name) => fs.readFileSync(at(`unzipped/${name}`), 'utf8')).sort(),
+    files.map(([, text]) => text).sort());
+
+  email.AddStringAttachment('last.txt', 'last');
+  assert.ok(email.UnzipAttachments(), email.LastErrorText);
+  assert.deepEqual([0, 1, 2, 3].map((index) => email.GetAttachmentString(index, 'utf-8')), ['last', ...files.map(([, text]) => text)]);
+  assert.equal(email.GetAttachmentFilename(3), 'Grüße 日本.txt');
+  assert.equal(email.Body.trim(), 'See the files.');
+});
+
+test('archives of others', () => {
+  run('', 'python3', '-c', `
+import zipfile
+with zipfile.ZipFile('small.zip', 'w', zipfile.ZIP_DEFLATED) as z:
+  z.writestr('dir/', ''); z.writestr('dir/a.txt', 'one'); z.writestr('../b.txt', 'two'); z.writestr('empty.txt', '')`);
+  const email = new Email();
+  email.AddDataAttachment('small.ZIP ', fs.readFileSync(at('small.zip')));
+  email.SetAttachmentFilename(0, 'small.ZIP ');
+  email.AddDataAttachment('no.zip', Buffer.from('no archive'));
+  assert.equal(email.UnzipAttachments(), false);
+  const names = () => Array.from({ length: email.NumAttachments }, (_, i) => email.GetAttachmentFilename(i));
+  assert.deepEqual(names(), ['no.zip', 'a.txt', 'b.txt']);
+
+  email.DropAttachments();
+  email.AddDataAttachment('small.zip', fs.readFileSync(at('small.zip')));
+  const bomb = fs.readFileSync(at('small.zip'));
+  bomb.writeUInt32LE(0x7fffffff, bomb.lastIndexOf('PK\x01\x02') + 24);  // the size of its last file
+  email.AddDataAttachment('bomb.zip', bomb);
+  assert.equal(email.UnzipAttachments(), false);
+  assert.match(email.LastErrorText, /more than 1 GB/);
+  assert.deepEqual(names(), ['small.zip', 'bomb.zip']);
+});

@@ -5,7 +5,6 @@
 namespace quarvel {
 
 bool BasicZip::appendData(TextView name, std::span<const uint8_t> bytes, LogBase& log) {
-    if (name.empty()) return fail(log, "No filename was provided");
     return m_zip.appendDataEntry(name, bytes, log) != 0;
 }
 

@@ -23,7 +23,8 @@ class MimeSealing;
 //
 // The members are in sources by theme: EmailFields.cpp has header, sender, recipients and date, EmailBodyTexts.cpp
 // the texts, EmailDocuments.cpp loads and saves, EmailAnswers.cpp has answers and reports, EmailWords.cpp the texts
-// to replace.
+// to replace; EmailAttachedFiles.cpp, EmailZips.cpp, EmailAttachedMessages.cpp and EmailRelatedItems.cpp have what is
+// attached, EmailSigning.cpp certificates and keys, EmailPages.cpp the HTML text with its images.
 class ClsEmail final : public ClsBase, public SystemCertsHolder {
 public:
     ClsEmail() : ClsEmail(nullptr) {}

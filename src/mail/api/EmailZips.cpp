@@ -27,14 +27,15 @@ public:
         DataBuffer bytes;
         part.getFileContent(bytes);
         if (!zip.openFromMemory(bytes.bytes(), nullptr, m_log)) return false;
+        const int count = zip.getNumEntries();
+        for (int i = 0; i < count; ++i) m_size += std::min(zip.getEntrySize(i), most);
+        if (isTooMuch()) return fail(m_log, "The files of the archives take more than 1 GB.");
         bool isWhole = true;
-        for (int i = 0, count = zip.getNumEntries(); i < count; ++i) {
+        for (int i = 0; i < count; ++i) {
             if (zip.isEntryDirectory(i)) continue;
             StringBuffer name;
             zip.getEntryFilename(i, name);
             if (m_log.isVerbose()) m_log.LogDataSb("zipEntryName", name);
-            m_size += std::min(zip.getEntrySize(i), most);
-            if (isTooMuch()) return fail(m_log, "The files of the archives take more than 1 GB.");
             DataBuffer content;
             if (!zip.inflateEntryToDb(i, content, nullptr, m_log))
                 isWhole = false;
