@@ -1,0 +1,422 @@
+#include "mail/dkim/DkimSigner.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/LogBase.h"
+#include "crypto/hash/HashDispatch.h"
+#include "crypto/pk/RsaEngine.h"
+#include "mail/dkim/DkimMessage.h"
+#include "net/names/DnsQuery.h"
+#include "text/ContentCoding.h"
+
+namespace quarvel {
+
+namespace {
+
+using Field = DkimMessage::Field;
+constexpr const char* noHeaderEnd = "Failed to find end of MIME header (double-CRLF)";
+
+std::string without(std::string_view text, std::string_view characters) {
+    std::string out(text);
+    std::erase_if(out, [&](char c) { return characters.find(c) != characters.npos; });
+    return out;
+}
+std::string withoutBlanks(std::string_view text) { return without(text, " \t\r\n"); }
+
+std::string lower(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 32;
+    return text;
+}
+
+std::string base64(const DataBuffer& bytes) {
+    StringBuffer text;
+    ContentCoding::encodeBase64NoCrLf(bytes.getData(), bytes.getSize(), text);
+    return std::string(text.view());
+}
+
+int hashOf(std::string_view algorithm) {
+    return algorithm.find("256") != algorithm.npos ? HashId::sha256 : HashId::sha1;
+}
+
+// One mention of a name after the other takes the fields of that name from the bottom up. Where there are fewer, a
+// mention says that there is no other.
+class FieldPicker {
+public:
+    explicit FieldPicker(const DkimMessage& message) : m_message(message) {}
+    const Field* next(const std::string& name) {
+        auto [found, isNew] = m_left.try_emplace(lower(name));
+        if (isNew) found->second = m_message.named(name);
+        if (found->second.empty()) return nullptr;
+        const Field* const field = found->second.back();
+        found->second.pop_back();
+        return field;
+    }
+
+private:
+    const DkimMessage& m_message;
+    std::map<std::string, std::vector<const Field*>> m_left;
+};
+
+std::string dkimHeaders(const DkimMessage& message, std::string_view names, bool isRelaxed, LogBase& log) {
+    FieldPicker picker(message);
+    std::string out;
+    for (const std::string& name : splitFieldNames(names)) {
+        const Field* const field = picker.next(name);
+        if (field)
+            out += isRelaxed ? relaxedField(field->whole) : std::string(field->whole);
+        else if (log.isVerbose())
+            log.LogData("headerNotFound", name);
+    }
+    return out;
+}
+
+// Of n mentions of a name, the last n fields, downwards
+std::string domainKeyHeaders(const DkimMessage& message, const std::vector<std::string>& names, DomainKeyForm form,
+                             LogBase& log) {
+    std::map<std::string, std::vector<const Field*>> found;
+    std::map<std::string, size_t> mentions, next;
+    for (const std::string& name : names) ++mentions[lower(name)];
+    std::string out;
+    for (const std::string& name : names) {
+        const std::string key = lower(name);
+        auto [fields, isNew] = found.try_emplace(key);
+        if (isNew) {
+            fields->second = message.named(name);
+            next[key] = fields->second.size() - std::min(fields->second.size(), mentions[key]);
+        }
+        size_t& at = next[key];
+        if (at < fields->second.size())
+            out += domainKeyField(fields->second[at++]->whole, form);
+        else if (log.isVerbose())
+            log.LogData("headerNotFound", name);
+    }
+    return out;
+}
+
+bool signHash(std::unique_ptr<Digest> digest, const DkimSettings& settings, std::string& signature, LogBase& log) {
+    const rsa_key* const key = settings.privateKey ? settings.privateKey->rsaKey() : nullptr;
+    if (!key) return fail(log, "Not an RSA key.");
+    if (!key->isPrivate) return fail(log, "Not a private key.");
+    uint8_t hash[Digest::maxDigestSize];
+    const size_t size = digest->digestSize();
+    digest->final(hash);
+    DataBuffer bytes;
+    if (!Rsa2::padAndSignHash({hash, size}, *key, RsaHalf::privateKey, bytes, {.hashId = hashOf(settings.algorithm)},
+                              log))
+        return false;
+    // Folded as the field's other lines are
+    const std::string text = base64(bytes);
+    signature = text.substr(0, 68);
+    for (size_t at = 68; at < text.size(); at += 70) signature.append("\r\n ").append(text, at, 70);
+    return true;
+}
+
+void logSettings(const DkimSettings& settings, const char* setting, const char* other, LogBase& log) {
+    log.LogData("hashAlgorithm", settings.algorithm);
+    log.LogData("canonicalization", settings.canonicalization);
+    log.LogData("domain", settings.domain);
+    log.LogData("headers", settings.headers);
+    log.LogData("selector", settings.selector);
+    if (settings.domain.empty())
+        log.LogInfo(std::string("Warning: The ") + setting + " is empty.  Make sure to set the " + setting +
+                    " property (not the " + other + " property)");
+}
+
+void giveSigned(const std::string& field, std::string_view message, DataBuffer& out) {
+    out.clear();
+    out.ensureBuffer(field.size() + message.size() + 2);
+    out.appendStr(field);
+    out.appendStr(message);
+    out.appendStr("\r\n");
+}
+
+// The field as it was before it had a signature: nothing stands behind "b=", up to the next tag.
+std::string unsignedField(std::string_view field) {
+    for (size_t at = field.find(':') + 1; at < field.size();) {
+        const size_t end = std::min(field.find(';', at), field.size()), equals = field.find('=', at);
+        if (equals < end && withoutBlanks(field.substr(at, equals - at)) == "b")
+            return std::string(field.substr(0, equals + 1)).append(field.substr(end));
+        at = end + 1;
+    }
+    return std::string(field);
+}
+
+class Report {
+public:
+    explicit Report(StringBuffer& out) : m_out(out) {}
+    void add(const char* name, std::string_view value) {
+        if (!m_out.endsWith("{") && !m_out.isEmpty()) m_out.append(",");
+        StringBuffer escaped(value);
+        escaped.jsonEscape();
+        m_out.append3("\"", name, "\":\"");
+        m_out.append2(escaped, "\"");
+    }
+    bool verdict(bool valid) {
+        add("verified", valid ? "yes" : "no");
+        return valid;
+    }
+
+private:
+    StringBuffer& m_out;
+};
+
+// What both kinds of signatures say at first
+struct Signature {
+    std::string_view field, tags;
+    std::string algorithm, canonicalization;
+    DataBuffer value;
+    _qvPublicKey fetched;
+    const _qvPublicKey* key = nullptr;
+
+    std::string_view tag(const char* name) const { return dkimTag(tags, name).value_or(std::string_view()); }
+
+    bool read(const DkimMessage& message, const char* fieldName, int index, const DkimKeys& keys, Report& report,
+              LogBase& log) {
+        const auto fields = message.named(fieldName);
+        if (index < 0 || size_t(index) >= fields.size()) return false;
+        field = fields[size_t(index)]->whole;
+        tags = fields[size_t(index)]->value();
+
+        const std::string domain = withoutBlanks(tag("d")), selector = withoutBlanks(tag("s"));
+        if (domain.empty()) return fail(log, std::string("No domain found in ") + fieldName + " header.");
+        report.add("domain", domain);
+        report.add("selector", selector);
+        log.LogInfo("Checking pre-loaded public keys...");
+        log.LogData("hashKey", selector + '.' + domain);
+        if (const auto known = keys.find(selector + '.' + domain); known != keys.end()) {
+            log.LogInfo("Using pre-loaded public key.  No DNS lookup necessary.");
+            key = known->second.get();
+        } else {
+            log.LogInfo("Pre-loaded public key not found, DNS lookup will be used.");
+            StringBuffer text;
+            const bool found = fetchDkimKey(selector, domain, fetched, text, log);
+            if (!text.isEmpty()) report.add("publicKey", text.view());
+            if (!found) return false;
+            key = &fetched;
+        }
+        canonicalization = withoutBlanks(tag("c"));
+        algorithm = lower(withoutBlanks(tag("a")));
+        report.add("canonicalization", canonicalization.empty() ? "default" : canonicalization);
+        report.add("algorithm", algorithm.empty() ? "default" : algorithm);
+
+        const std::string text = withoutBlanks(tag("b"));
+        if (text.empty()) return fail(log, std::string("No signature found in ") + fieldName + " header.");
+        return ContentCoding::decodeBase64ToDb(text, value) || fail(log, "The signature is no base64 text.");
+    }
+
+    bool verifies(std::unique_ptr<Digest> digest, int hashId, LogBase& log) const {
+        const rsa_key* const rsa = key->rsaKey();
+        if (!rsa) return fail(log, "Not an RSA public key..");
+        uint8_t hash[Digest::maxDigestSize];
+        const std::span<const uint8_t> bytes(hash, digest->digestSize());
+        digest->final(hash);
+        log.LogDataHex("hashToVerify", bytes.data(), bytes.size());
+        bool valid = false;
+        if (Rsa2::verifyHash(value.bytes(), bytes, *rsa, RsaHalf::publicKey, valid, {.hashId = hashId}, log))
+            return valid;
+        log.LogInfo("Retry with PSS padding...");
+        return Rsa2::verifyHash(value.bytes(), bytes, *rsa, RsaHalf::publicKey, valid,
+                                {.padding = RsaPadding::pss, .hashId = hashId, .mgfHash = hashId}, log) &&
+               valid;
+    }
+};
+
+}  // namespace
+
+bool fetchDkimKey(const std::string& selector, const std::string& domain, _qvPublicKey& key, StringBuffer& text,
+                  LogBase& log) {
+    const std::string name = (selector.empty() ? "" : selector + '.') + "_domainkey." + domain;
+    StringBuffer record;
+    if (!domainKeyDnsLookup(name, record, log)) {
+        log.LogError("Failed to DNS lookup public key.");
+        log.LogData("fullDomain", name);
+        return false;
+    }
+    log.LogDataSb("dnsText", record);
+    DataBuffer bytes;
+    text.setString(withoutBlanks(dkimTag(record.view(), "p").value_or(std::string_view())));
+    if (text.isEmpty() || !ContentCoding::decodeBase64ToDb(text, bytes))
+        return fail(log, "The DNS record has no public key.");
+    return key.loadAnyFormat(bytes, log) || fail(log, "Invalid public key");
+}
+
+// DKIM
+
+bool addDkimSig(std::string_view message, const DkimSettings& settings, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "addDkimSig");
+    logSettings(settings, "DkimDomain", "DomainKeyDomain", log);
+    log.LogDataInt64("maxBodyLen", settings.bodyLengthCount);
+    if (settings.bodyLengthCount < 0) return fail(log, "The number of bytes of the body to sign is negative.");
+    DkimMessage parsed;
+    if (!parsed.parse(message)) return fail(log, noHeaderEnd);
+
+    const bool isRelaxed = settings.canonicalization != "simple";
+    const int hashId = hashOf(settings.algorithm);
+    const auto bodyDigest = createDigest(hashId);
+    const uint64_t count = digestBody(parsed.body(), isRelaxed ? DkimBody::relaxed : DkimBody::simple,
+                                      uint64_t(settings.bodyLengthCount), *bodyDigest);
+    DataBuffer bodyHash;
+    bodyDigest->final(bodyHash.getAppendPtr(bodyDigest->digestSize()));
+    bodyHash.addToSize(bodyDigest->digestSize());
+
+    const std::string form = isRelaxed ? "relaxed" : "simple";
+    std::string field = "DKIM-Signature: v=1; a=rsa-sha" + std::string(hashId == HashId::sha256 ? "256" : "1") +
+                        "; c=" + form + '/' + form + "; q=dns/txt;\r\n d=" + settings.domain +
+                        "; s=" + settings.selector + ";\r\n h=" + settings.headers + ";\r\n";
+    if (settings.bodyLengthCount > 0) field += " l=" + std::to_string(count) + ";\r\n";
+    field += " bh=" + base64(bodyHash) + ";\r\n b=";
+    log.LogData("dkimHeader", field);
+
+    std::string canonical = dkimHeaders(parsed, settings.headers, isRelaxed, log);
+    std::string own = isRelaxed ? relaxedField(field) : field;
+    if (isRelaxed) own.resize(own.size() - 2);
+    canonical += own;
+    auto digest = createDigest(hashId);
+    digest->update(canonical.data(), canonical.size());
+    std::string signature;
+    if (!signHash(std::move(digest), settings, signature, log)) return false;
+    giveSigned(field + signature + "\r\n", message, out);
+    return true;
+}
+
+bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& keys, StringBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "verifyDkimSignedMime");
+    Report report(out);
+    Signature signature;
+    DkimMessage parsed;
+    if (!parsed.parse(message)) return fail(log, noHeaderEnd);
+    if (!signature.read(parsed, "DKIM-Signature", index, keys, report, log)) return false;
+
+    uint64_t limit = 0;
+    if (const auto length = dkimTag(signature.tags, "l")) {
+        const std::string digits = withoutBlanks(*length);
+        if (digits.empty() || digits.size() > 18 || digits.find_first_not_of("0123456789") != digits.npos)
+            return (fail(log, "The body length is no number."), report.verdict(false));
+        limit = std::stoull(digits);
+        log.LogData("bodyLengthCount", digits);
+    }
+    const auto names = dkimTag(signature.tags, "h");
+    if (!names) return fail(log, "Missing DKIM-Signature 'h' sub-header.");
+    report.add("signedHeaders", *names);
+
+    // A second sender above the signed one would be the one that readers show.
+    const auto list = splitFieldNames(*names);
+    const size_t numFrom =
+        size_t(std::ranges::count_if(list, [](const std::string& name) { return equalIgnoringCase(name, "from"); }));
+    if (numFrom == 0) return (fail(log, "The sender is not signed."), report.verdict(false));
+    if (parsed.named("From").size() > numFrom)
+        return (fail(log, "There are more senders than were signed."), report.verdict(false));
+
+    const std::string& form = signature.canonicalization;
+    const bool isRelaxed = form.starts_with("relaxed"), isBodyRelaxed = form.ends_with("/relaxed");
+    const bool isSha256 = signature.algorithm.ends_with("-sha256");
+    if (!isSha256 && !signature.algorithm.ends_with("-sha1")) return fail(log, "Unrecognized hash algorithm");
+    const int hashId = isSha256 ? HashId::sha256 : HashId::sha1;
+
+    const auto bodyDigest = createDigest(hashId);
+    const uint64_t count =
+        digestBody(parsed.body(), isBodyRelaxed ? DkimBody::relaxed : DkimBody::simple, limit, *bodyDigest);
+    uint8_t bodyHash[Digest::maxDigestSize];
+    bodyDigest->final(bodyHash);
+    StringBuffer computed;
+    ContentCoding::encodeBase64NoCrLf(bodyHash, bodyDigest->digestSize(), computed);
+    log.LogDataSb("computedBodyHash", computed);
+    bool valid = computed.view() == withoutBlanks(signature.tag("bh"));
+    if (!valid) log.LogError("The body was changed.");
+    if (limit > count) valid = fail(log, "The body is shorter than what was signed.");
+
+    std::string canonical = dkimHeaders(parsed, *names, isRelaxed, log);
+    std::string own = unsignedField(signature.field);
+    if (isRelaxed) own = relaxedField(own);
+    if (own.ends_with("\r\n")) own.resize(own.size() - 2);
+    canonical += own;
+    log.LogInfo("Verifying canonicalized message...");
+    auto digest = createDigest(hashId);
+    digest->update(canonical.data(), canonical.size());
+    const bool isSigned = signature.verifies(std::move(digest), hashId, log);
+    if (!isSigned) log.LogError("The signature does not fit the header.");
+    return report.verdict(isSigned && valid);
+}
+
+// DomainKeys
+
+// The wanted fields as the message has them
+static std::vector<std::string> domainKeyOrder(const DkimMessage& message, std::string_view wanted) {
+    std::map<std::string, int> left;
+    for (const std::string& name : splitFieldNames(wanted)) ++left[lower(name)];
+    std::vector<std::string> ordered;
+    for (const Field& field : message.fields()) {
+        const std::string name = lower(std::string(field.name));
+        if (const auto found = left.find(name); found != left.end() && found->second-- > 0) ordered.push_back(name);
+    }
+    return ordered;
+}
+
+bool addDomainKeySig(std::string_view message, const DkimSettings& settings, DataBuffer& out, LogBase& log) {
+    LogContextExitor context(log, "addDomainKeySig");
+    logSettings(settings, "DomainKeyDomain", "DkimDomain", log);
+    DkimMessage parsed;
+    if (!parsed.parse(message)) return fail(log, noHeaderEnd);
+    const auto names = domainKeyOrder(parsed, settings.headers);
+    std::string list;
+    for (const std::string& name : names) list.append(list.empty() ? "" : ":").append(name);
+    log.LogData("OrderedHeaders", list);
+
+    const auto form = settings.canonicalization == "simple" ? DomainKeyForm::simple : DomainKeyForm::nofws;
+    const int hashId = hashOf(settings.algorithm);
+    auto digest = createDigest(hashId);
+    const std::string canonical = domainKeyHeaders(parsed, names, form, log);
+    digest->update(canonical.data(), canonical.size());
+    digestDomainKeyBody(parsed.body(), form, *digest);
+    std::string signature;
+    if (!signHash(std::move(digest), settings, signature, log)) return false;
+    giveSigned("DomainKey-Signature: q=dns; a=rsa-sha" + std::string(hashId == HashId::sha256 ? "256" : "1") +
+                   "; c=" + settings.canonicalization + ";\r\n d=" + settings.domain + "; s=" + settings.selector +
+                   ";\r\n h=" + list + ";\r\n b=" + signature + "\r\n",
+               message, out);
+    return true;
+}
+
+bool verifyDomainKeySignedMime(std::string_view message, int index, const DkimKeys& keys, StringBuffer& out,
+                               LogBase& log) {
+    LogContextExitor context(log, "verifyDomainKeySignedMime");
+    Report report(out);
+    Signature signature;
+    DkimMessage parsed;
+    if (!parsed.parse(message)) return fail(log, noHeaderEnd);
+    if (!signature.read(parsed, "DomainKey-Signature", index, keys, report, log)) return false;
+
+    std::vector<std::string> names;
+    if (const auto listed = dkimTag(signature.tags, "h")) {
+        report.add("signedHeaders", *listed);
+        names = splitFieldNames(*listed);
+    } else {
+        // All that stand below the signature
+        std::string all;
+        bool isBelow = false;
+        for (const Field& field : parsed.fields()) {
+            all.append(all.empty() ? "" : ":").append(field.name);
+            if (isBelow) names.emplace_back(field.name);
+            isBelow |= equalIgnoringCase(field.name, "DomainKey-Signature");
+        }
+        report.add("signedHeaders", all);
+    }
+    const auto form =
+        equalIgnoringCase(signature.canonicalization, "simple") ? DomainKeyForm::simple : DomainKeyForm::nofws;
+    const int hashId = signature.algorithm.ends_with("-sha256") ? HashId::sha256 : HashId::sha1;
+    auto digest = createDigest(hashId);
+    const std::string canonical = domainKeyHeaders(parsed, names, form, log);
+    digest->update(canonical.data(), canonical.size());
+    digestDomainKeyBody(parsed.body(), form, *digest);
+    return report.verdict(signature.verifies(std::move(digest), hashId, log));
+}
+
+int countDkimSignatures(std::string_view message, bool isDomainKeys) {
+    DkimMessage parsed;
+    parsed.parse(message);
+    return int(parsed.named(isDomainKeys ? "DomainKey-Signature" : "DKIM-Signature").size());
+}
+
+}  // namespace quarvel

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "core/DataBuffer.h"
+#include "crypto/pk/KeyHolder.h"
+
+namespace quarvel {
+
+// Signatures by DKIM (RFC 6376) and its forerunner DomainKeys (RFC 4870).
+
+struct DkimSettings {
+    std::string algorithm = {}, canonicalization = {}, domain = {}, selector = {}, headers = {};
+    int64_t bodyLengthCount = 0;  // 0: the whole body
+    std::shared_ptr<const _qvPublicKey> privateKey = {};
+};
+
+// Public keys by "selector.domain"; what is missing there is asked of the DNS.
+using DkimKeys = std::map<std::string, std::shared_ptr<const _qvPublicKey>>;
+
+// These replace the output by the field and the message, which ends in one line end more. A failure gives nothing.
+[[nodiscard]] bool addDkimSig(std::string_view message, const DkimSettings& settings, DataBuffer& out, LogBase& log);
+[[nodiscard]] bool addDomainKeySig(std::string_view message, const DkimSettings& settings, DataBuffer& out,
+                                   LogBase& log);
+
+// Whether the signature of this index, from the top, is valid. The report gets members for a JSON object, as far as the
+// check came.
+[[nodiscard]] bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& keys, StringBuffer& report,
+                                        LogBase& log);
+[[nodiscard]] bool verifyDomainKeySignedMime(std::string_view message, int index, const DkimKeys& keys,
+                                             StringBuffer& report, LogBase& log);
+int countDkimSignatures(std::string_view message, bool isDomainKeys);
+
+// The key that the DNS has for a selector and a domain; the text is its "p" tag.
+[[nodiscard]] bool fetchDkimKey(const std::string& selector, const std::string& domain, _qvPublicKey& key,
+                                StringBuffer& text, LogBase& log);
+
+}  // namespace quarvel
