@@ -18,11 +18,11 @@ int available(const Status& status) { return int(std::min<size_t>(status.dataSiz
 
 }  // namespace
 
-// A read: the channel, in its turn, and what the log says in any case.
+// A read: the channel, in its turn.
 class ClsSsh::Reading {
 public:
     Reading(ClsSsh& ssh, int number, PeerCall& call, bool isQuiet = false)
-        : m_call(call), connection(ssh.checkConnected(call.log())) {
+        : connection(ssh.checkConnected(call.log())), m_call(call) {
         if (!connection) return;
         call.log().LogDataLong("channel", number);
         entry = ssh.findChannel(number);
@@ -35,12 +35,13 @@ public:
     }
     explicit operator bool() const { return m_turn && *m_turn; }
 
-    Status status() const { return entry->channel->status(); }
-    // Waits for something that no read has met yet. False: the time is over, or worse.
-    bool awaitNews(uint32_t timeoutMs) {
-        const auto isNew = [&](const Status& status) { return status.news > entry->seenByRead || status.isClosed(); };
+    // Waits for something that nobody has seen yet, and then says how the channel stands. False: the time is over, or
+    // worse.
+    bool awaitNews(uint32_t timeoutMs, Status& status) {
+        const auto isNew = [&](const Status& now) { return now.news > entry->seenByRead || now.isClosed(); };
         const bool success = entry->channel->await(isNew, timeoutMs, m_call.io, m_call.log());
-        entry->seenByRead = status().news;
+        status = entry->channel->status();
+        entry->seenByRead = status.news;
         return success;
     }
     // Whoever reads again and again learns at last that nothing more comes.
@@ -49,14 +50,11 @@ public:
         return count > 0 ? count : entry->metEnd.exchange(true) ? -1 : firstTime;
     }
 
-private:
-    PeerCall& m_call;
-
-public:
     const Ref<SshConnection> connection;
     Ref<Entry> entry;
 
 private:
+    PeerCall& m_call;
     std::optional<Turn> m_turn;
 };
 
@@ -70,19 +68,19 @@ int ClsSsh::readOnce(int number, uint32_t timeoutMs, PeerCall& call) {
     LogBase& log = call.log();
     Reading reading(*this, number, call);
     if (!reading) return giveCount(-1, log);
-    if (const Status status = reading.status(); status.isClosed()) {
+    Status status = reading.entry->channel->status();
+    if (status.isClosed()) {
         reading.entry->channel->logStatus(log);
         call.io.found.sshChannelEof = status.receivedEof;
         call.io.found.sshChannelClosed = status.receivedClose;
         return giveCount(reading.atEnd(status, 0), log);
     }
-    if (!reading.awaitNews(timeoutMs)) {
+    if (!reading.awaitNews(timeoutMs, status)) {
         if (call.io.hasOnlyTimedOut()) return giveCount(-2, log);
         log.LogError("ReadChannelData Failed");
         m_client.handleLostConnection(reading.connection, log);
         return giveCount(-1, log);
     }
-    const Status status = reading.status();
     if (log.isVerbose()) {
         log.LogDataInt64("dataPickupSize", int64_t(status.dataSize));
         log.LogDataInt64("extendedDataPickupSize", int64_t(status.errorSize));
@@ -126,16 +124,15 @@ int ClsSsh::readBurst(int number, int pollTimeoutMs, int most, PeerCall& call) {
         if (status.hasEnded()) return giveCount(reading.atEnd(status, 0), log);
         return giveCount(available(status) > 0 ? available(status) : otherwise, log);
     };
-    Status status = reading.status();
+    Status status = reading.entry->channel->status();
     if (status.hasEnded()) return give(status, 0);
     if (available(status) == 0) {
-        if (!reading.awaitNews(uint32_t(get_IdleTimeoutMs()))) {
+        if (!reading.awaitNews(uint32_t(get_IdleTimeoutMs()), status)) {
             const bool isLate = call.io.hasOnlyTimedOut();
             log.LogError(isLate ? "Initial read timed out." : "Initial read failed.");
             m_client.handleLostConnection(reading.connection, log);
             return giveCount(isLate ? -2 : -1, log);
         }
-        status = reading.status();
     }
     const uint32_t start = ProgressMonitor::clock(), limit = uint32_t(get_ReadTimeoutMs());
     while (!isEnough(status)) {
@@ -144,9 +141,7 @@ int ClsSsh::readBurst(int number, int pollTimeoutMs, int most, PeerCall& call) {
             log.LogDataLong("readTimeoutMs", limit);
             break;
         }
-        const bool hasCome = reading.awaitNews(pollTimeoutMs > 0 ? uint32_t(pollTimeoutMs) : pollOnce);
-        status = reading.status();
-        if (hasCome) continue;
+        if (reading.awaitNews(pollTimeoutMs > 0 ? uint32_t(pollTimeoutMs) : pollOnce, status)) continue;
         if (call.io.hasOnlyTimedOut()) break;
         if (call.io.found.aborted) {
             log.LogInfo("Aborted by application.");
@@ -171,13 +166,14 @@ bool ClsSsh::ChannelReceiveToClose(int channel, ProgressEvent* progress) {
     PeerCall call(*this, "ChannelReceiveToClose", progress);
     Reading reading(*this, channel, call, true);
     if (!reading) return call.finish(false);
-    if (const Status status = reading.status(); status.isClosed()) {
+    SshChannel& from = *reading.entry->channel;
+    if (const Status status = from.status(); status.isClosed()) {
         call.log().LogInfo(status.receivedClose ? "Channel already closed." : "Channel already disconnected.");
         return call.finish(status.receivedClose);
     }
     const bool success = receiveUntil(
         *reading.entry, [](const Status& status) { return status.receivedClose; }, call);
-    reading.entry->seenByRead = reading.status().news;
+    reading.entry->seenByRead = from.status().news;
     return call.finish(success);
 }
 
@@ -233,7 +229,7 @@ bool ClsSsh::receiveUntilMatch(int channel, const std::vector<XString>& patterns
     const uint32_t start = ProgressMonitor::clock(), limit = uint32_t(get_ReadTimeoutMs());
     for (;;) {
         // Looked at before the search: what comes behind it is news.
-        const Status status = reading.status();
+        Status status = reading.entry->channel->status();
         bool isFound = false;
         reading.entry->channel->received([&](const DataBuffer& data, const DataBuffer& errors) {
             isFound = inData.find(data) || inErrors.find(errors);
@@ -251,7 +247,7 @@ bool ClsSsh::receiveUntilMatch(int channel, const std::vector<XString>& patterns
             log.LogDataLong("readTimeoutMs", limit);
             return false;
         }
-        if (!reading.awaitNews(limit ? limit - waited : 0) && !reading.status().isClosed()) {
+        if (!reading.awaitNews(limit ? limit - waited : 0, status) && !status.isClosed()) {
             m_client.handleLostConnection(reading.connection, log);
             return false;
         }

@@ -20,8 +20,14 @@ bool ClsSsh::withReceived(const char* method, int channel, Use use) {
     LogBase& log = frame.log();
     log.LogDataLong("channel", channel);
     const Ref<Entry> entry = findChannel(channel);
-    if (!entry) log.LogInfo("Channel is no longer open.");
-    return frame.finish(entry && use(*entry->channel, log));
+    if (!entry) {
+        log.LogInfo("Channel is no longer open.");
+        return frame.finish(false);
+    }
+    // What the application has looked at is no news for its next read.
+    const uint64_t news = entry->channel->status().news;
+    if (news > entry->seenByRead) entry->seenByRead = news;
+    return frame.finish(use(*entry->channel, log));
 }
 
 bool ClsSsh::GetReceivedData(int channel, DataBuffer& out) {
