@@ -18,14 +18,19 @@ namespace {
 constexpr size_t total = size_t(1) << 30;
 const std::string source = "head -c " + std::to_string(total) + " /dev/zero", sink = "cat > /dev/null";
 
+// The shorter time of two.
 template <class Work>
 double secondsOf(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    if (!work()) {
-        std::puts("failed");
-        std::exit(1);
+    double best = 1e9;
+    for (int i = 0; i < 2; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        if (!work()) {
+            std::puts("failed");
+            std::exit(1);
+        }
+        best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return best;
 }
 
 bool download(SshConnection& connection) {
