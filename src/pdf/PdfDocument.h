@@ -96,6 +96,7 @@ private:
     bool parseXrefTable(size_t& at, bool& hasTrailer, uint32_t section, LogBase& log);
     bool parseXrefEntries(size_t& at, SubSection& run, uint32_t count, LogBase& log) const;
     Ref<_qvPdfObject2> parseXrefStream(size_t at, uint32_t section, LogBase& log);
+    size_t mostEntries() const;
     bool addSubSection(SubSection run, LogBase& log);
     bool initFileIds(LogBase& log);
 

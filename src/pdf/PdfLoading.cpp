@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/LogBase.h"
 #include "io/FileSys.h"
@@ -30,6 +31,28 @@ bool readBigEndianField(ByteReader& in, size_t width, uint32_t& out) {
     for (const uint8_t byte : bytes) value = value << 8 | byte;
     out = uint32_t(std::min<uint64_t>(value, UINT32_MAX));
     return true;
+}
+
+// A number of so many digits; false where something else stands among them.
+bool readDigits(const char* from, int count, uint32_t& out) {
+    uint64_t value = 0;
+    unsigned most = 0;
+    for (int i = 0; i < count; ++i) {
+        const unsigned digit = uint8_t(from[i]) - unsigned('0');
+        most = std::max(most, digit);
+        value = value * 10 + digit;
+    }
+    out = uint32_t(std::min<uint64_t>(value, UINT32_MAX));
+    return most <= 9;
+}
+
+// Nearly all tables have entries of 20 characters, "0000001234 00000 n" and a line end of two, which are quickly read
+// when another one follows.
+bool readPlainEntry(std::string_view text, size_t at, uint32_t& offset, uint32_t& generation) {
+    if (text.size() - at <= 20) return false;
+    const char* const entry = text.data() + at;
+    return entry[10] == ' ' && entry[16] == ' ' && isBlank(uint8_t(entry[18])) && isBlank(uint8_t(entry[19])) &&
+           isDigit(uint8_t(entry[20])) && readDigits(entry, 10, offset) && readDigits(entry + 11, 5, generation);
 }
 
 }  // namespace
@@ -204,17 +227,23 @@ bool _qvPdf::parseXrefEntries(size_t& at, SubSection& run, uint32_t count, LogBa
     run.entries.reserve(std::min<size_t>(count, (text.size() - at) / shortestEntry));
     while (run.entries.size() < count) {
         uint32_t offset = 0, generation = 0;
-        if (!parseTwoUInts(text, at, offset, generation)) return logPdfParseError(log, 203);
-        at = skipWsAndComments(text, at);
-        if (at >= text.size()) return logPdfParseError(log, 258);
-        const char flag = text[at];
+        char flag = 0;
+        if (readPlainEntry(text, at, offset, generation)) {
+            flag = text[at + 17];
+            at += 20;
+        } else {
+            if (!parseTwoUInts(text, at, offset, generation)) return logPdfParseError(log, 203);
+            at = skipWsAndComments(text, at);
+            if (at >= text.size()) return logPdfParseError(log, 258);
+            flag = text[at++];
+        }
         if (flag != 'n' && flag != 'f') return logPdfParseError(log, 205);
         if (offset == 0 && generation == 65536 && flag == 'n')
             run.entries.push_back({0, 65535, SubSection::Type::free});
         else
             run.entries.push_back(
                 {offset, uint16_t(generation), flag == 'n' ? SubSection::Type::inUse : SubSection::Type::free});
-        at = skipWsAndComments(text, at + 1);
+        at = skipWsAndComments(text, at);
         if (at >= text.size()) return logPdfParseError(log, 259);
     }
     return true;
@@ -265,6 +294,7 @@ Ref<_qvPdfObject2> _qvPdf::parseXrefStream(size_t at, uint32_t section, LogBase&
         run.first = uint32_t(index[i]);
         run.section = section;
         const auto count = std::min<uint64_t>(uint64_t(index[i + 1]), in.left() / entrySize);
+        if (count > mostEntries()) return failed(9117);
         run.entries.reserve(count);
         while (run.entries.size() < count) {
             // Without a field for it, an object is one in use.
@@ -285,10 +315,13 @@ Ref<_qvPdfObject2> _qvPdf::parseXrefStream(size_t at, uint32_t section, LogBase&
     return stream;
 }
 
+// Those of a table take more bytes than this anyway.
+size_t _qvPdf::mostEntries() const { return std::max(mostObjects, m_file.getSize()); }
+
 bool _qvPdf::addSubSection(SubSection run, LogBase& log) {
     const uint64_t end = uint64_t(run.first) + run.entries.size();
+    if (end > INT32_MAX || m_numEntries + run.entries.size() > mostEntries()) return logPdfParseError(log, 9117);
     m_numEntries += run.entries.size();
-    if (end > INT32_MAX || m_numEntries > std::max(mostObjects, m_file.getSize())) return logPdfParseError(log, 9117);
     if (run.entries.empty()) return true;
     m_lastObjectNumber = std::max(m_lastObjectNumber, uint32_t(end));
     m_subSections.push_back(std::move(run));
