@@ -2,6 +2,7 @@
 
 #include "ssh/api/SshClientBase.h"
 #include "ssh/client/ChannelPool2.h"
+#include "ssh/transport/SshCarrier.h"
 
 namespace quarvel {
 
@@ -17,12 +18,12 @@ public:
 
     // For other classes
 
-    // Starts a command on a channel of its own, with these variables set before. Its errors come apart from its data;
-    // SshCarrier makes a connection of it. None when that failed.
+    // Starts a command on a channel of its own, with these variables set before, and gives it as a connection. Its
+    // errors come apart, in the carrier's channel. None when that failed.
     struct Variable {
         XString name, value;
     };
-    Ref<SshChannel> startCommand(const XString& command, const std::vector<Variable>& environment,
+    Ref<SshCarrier> startCommand(const XString& command, const std::vector<Variable>& environment,
                                  const SocketParams& io, LogBase& log);
     void logServerVersion(LogBase& log) const;
 

@@ -149,7 +149,7 @@ bool ClsSsh::sendReqExec(SshChannel& channel, const XString& command, const Sock
     return channel.sendReqExec(std::as_const(bytes).text(), uint32_t(get_ReadTimeoutMs()), io, log);
 }
 
-Ref<SshChannel> ClsSsh::startCommand(const XString& command, const std::vector<Variable>& environment,
+Ref<SshCarrier> ClsSsh::startCommand(const XString& command, const std::vector<Variable>& environment,
                                      const SocketParams& io, LogBase& log) {
     const Ref<SshConnection> connection = checkConnected(log);
     if (!connection) return nullptr;
@@ -159,7 +159,7 @@ Ref<SshChannel> ClsSsh::startCommand(const XString& command, const std::vector<V
     for (auto& variable : environment)
         success = success && channel->sendReqSetEnv(variable.name, variable.value, timeoutMs, io, log);
     success = success && sendReqExec(*channel, command, io, log);
-    if (success) return channel;
+    if (success) return makeRef<SshCarrier>(connection, channel);
     m_client.handleLostConnection(connection, log);
     return nullptr;
 }

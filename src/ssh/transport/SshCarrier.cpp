@@ -149,7 +149,9 @@ bool SshCarrier::close(uint32_t waitMs, bool abortive, const SocketParams& io, L
     const uint32_t limit = abortive || waitMs == pollOnce ? 0 : waitMs == 0 ? longest : std::min(waitMs, longest);
     const auto left = [&] { return uint32_t(limit - std::min<uint64_t>(platform::tickCount64() - start, limit)); };
     // The peer reads to the end, and what it still says is dropped.
-    bool clean = limit > 0 && canSend(log) && m_channel->sendEof(log);
+    const Status before = m_channel->status();
+    bool clean = limit > 0 && before.phase == Status::open &&
+                 (before.receivedClose || (!before.sentClose && !before.disconnected && m_channel->sendEof(log)));
     for (DataBuffer dropped; clean; dropped.clear()) {
         const uint32_t rest = left();
         clean = rest > 0 && m_channel->await(hasNews, rest, io, log);
