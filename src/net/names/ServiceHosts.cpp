@@ -34,6 +34,8 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
         {"Datev", "datev.de"},
         {"DropboxName", "dropbox"},
         {"VideoReview", ""},
+        {"WebMailDaemon", "mailer-daemon@aol.com"},
+        {"WebMailDomain", "aol.com"},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

@@ -40,6 +40,10 @@ enum class ServiceHost {
     datev,
     dropboxName,
     videoReview,
+
+    // A provider of web mail that tells of lost mail in its own way
+    webMailDaemon,
+    webMailDomain,
 };
 
 // These replace the output. The host is as it is written in the settings.
