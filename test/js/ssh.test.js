@@ -57,6 +57,13 @@ test('Ssh logs in by password, key and prompts', async (t) => {
   assert.match(ssh.GetAuthMethods(), /^publickey,password/);
   assert.equal(ssh.IsConnected, false);
 
+  const strict = await startSshd(t, ['AuthenticationMethods publickey,password']);
+  fs.chmodSync(strict.folder, 0o755);  // sshd reads the keys as the user
+  assert.equal(connect(t, strict).AuthenticatePk(user, keyOf(strict)), false);
+  const both = connect(t, strict);
+  assert.ok(both.AuthenticatePwPk(user, password, keyOf(strict)), both.LastErrorText);
+  assert.equal(both.QuickCommand('id -un', ''), `${user}\n`);
+
   const prompting = await startSshd(t, ['UsePAM yes', 'KbdInteractiveAuthentication yes', 'PasswordAuthentication no']);
   const other = connect(t, prompting);
   assert.match(other.StartKeyboardAuth(user), /Password: /);
