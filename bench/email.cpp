@@ -61,8 +61,8 @@ double sortingBundle(int count) {
         for (auto& bundle : bundles) bundle->appendMimeText(whole);
     }
     double reading = 1e9, sorting = 1e9;
+    std::vector<Email2::Mail> mails;  // kept, as the bundles keep theirs
     for (auto& bundle : bundles) {
-        std::vector<Email2::Mail> mails;
         reading = std::min(reading, seconds([&] {
                                for (auto& header : headers) {
                                    DataBuffer mime;
