@@ -269,8 +269,25 @@ test('writing', () => {
   }
 });
 
+// A string holds no bytes of other charsets.
+test('files within strings', () => {
+  const email = new Email(), bytes = Buffer.from('Größe', 'latin1');
+  email.Body = 'Größe';
+  assert.ok(email.AddDataAttachment2('a.txt', bytes, 'text/plain; charset=iso-8859-1'), email.LastErrorText);
+  const text = new StringBuilder();
+  assert.ok(email.GetMimeSb(text));
+  for (const mime of [email.GetMime(), text.GetAsString()]) {
+    const read = emailOf(mime);
+    assert.equal(read.Body, 'Größe');
+    assert.deepEqual(read.GetAttachmentData(0), bytes);
+  }
+});
+
 test('one object after another', () => {
   const email = new Email();
+  email.SigningAlg = 'pss';
+  email.OaepPadding = true;
+  email.OaepHash = 'sha512';
   email.AddTo('', 'ann@example.org');
   email.AddBcc('', 'bob@example.org');
   email.PrependHeaders = true;
@@ -280,6 +297,7 @@ test('one object after another', () => {
 
   const copy = email.Clone();
   assert.deepEqual([copy.NumTo, copy.GetBccAddr(0), copy.NumReplacePatterns, copy.PrependHeaders], [1, 'bob@example.org', 2, true]);
+  assert.deepEqual([copy.SigningAlg, copy.OaepPadding, copy.OaepHash], ['RSASSA-PSS', true, 'sha512']);
   copy.Subject = 'copy';
   assert.equal(email.Subject, '');
   const id = email.GetHeaderField('Message-ID');
