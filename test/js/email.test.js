@@ -258,13 +258,14 @@ test('writing', () => {
   assert.equal(email.GetHeaderField('X-Unsent'), null);
 
   email.AddBcc('Zoë', 'zoe@example.org');
+  email.Subject = `A subject that takes ${'more than one line '.repeat(20)}`.trim();
   assert.ok(email.SaveXml(at('mail.xml')));
   const run = spawnSync('xmllint', ['--noout', at('mail.xml')], { env: { ...process.env, LD_PRELOAD: '' } });
   assert.equal(run.status, 0, String(run.stderr));
   for (const load of [(e) => e.LoadXml(at('mail.xml')), (e) => e.SetFromXmlText(email.GetXml())]) {
     const loaded = new Email();
     assert.ok(load(loaded), loaded.LastErrorText);
-    assert.deepEqual([loaded.Body, loaded.GetBcc(0)], ['Grüße', 'Zoë <zoe@example.org>']);
+    assert.deepEqual([loaded.Subject, loaded.Body, loaded.GetBcc(0)], [email.Subject, 'Grüße', 'Zoë <zoe@example.org>']);
     assert.doesNotMatch(loaded.GetMime(), /zoe/);
   }
 });

@@ -50,8 +50,9 @@ const TreeNode* childNamed(const TreeNode& node, const char* name) {
     return child ? child : node.getChildWithTag(std::string("*:") + name);
 }
 
-// A value cannot leave its line.
+// A value cannot leave its line. Where it was folded, the blank of the next line is its own.
 void appendLine(std::string_view name, StringBuffer& value, StringBuffer& out) {
+    for (const char* folded : {"\r\n ", "\n "}) value.replaceAllOccurrences(folded, " ");
     value.replaceChar('\r', ' ');
     value.replaceChar('\n', ' ');
     value.trimRight();
