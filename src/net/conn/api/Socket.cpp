@@ -5,6 +5,7 @@
 #include "io/SysTime.h"
 #include "net/conn/api/SocketCall.h"
 #include "net/names/LocalHost.h"
+#include "ssh/transport/SshConnection.h"
 
 namespace quarvel {
 
@@ -27,6 +28,11 @@ ClsSocket::~ClsSocket() = default;
 
 Ref<Socket2> ClsSocket::getConnectionRef() const {
     return m_link.read([](const Link& link) { return link.connection; });
+}
+
+Ref<SshConnection> ClsSocket::getSshTransport() const {
+    const Ref<Socket2> connection = getConnectionRef();
+    return connection ? connection->getSshTunnel() : nullptr;
 }
 
 Ref<ClsSocket> ClsSocket::selectedSocket() const {

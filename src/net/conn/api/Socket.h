@@ -48,6 +48,9 @@ public:
     int bindAndListenPortRange(int startPort, int endPort, int backlog, LogBase& log);  // the port, or -1
     void closeConnection(uint32_t maxWaitMs, LogBase& log);
     Ref<Socket2> getConnectionRef() const;
+    // The tunnel that its connections go through, for others that shall go there too (Socket2::setSshTunnel). None
+    // without one.
+    Ref<SshConnection> getSshTransport() const;
     // What the last connect was given, and the TLS session that came of it.
     struct Destination {
         XString hostname;
