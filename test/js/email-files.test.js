@@ -282,3 +282,39 @@ with zipfile.ZipFile('small.zip', 'w', zipfile.ZIP_DEFLATED) as z:
   assert.match(email.LastErrorText, /more than 1 GB/);
   assert.deepEqual(names(), ['small.zip', 'bomb.zip']);
 });
+
+test('another program shows images in the text, and files behind it', async (t) => {
+  const { simpleParser } = await import('mailparser').catch(() => ({}));
+  if (!simpleParser) return t.skip('the package is not installed');
+  const email = new Email(), image = Buffer.from('89504e470d0a1a0a', 'hex');
+  email.Body = 'Grüße';
+  const id = email.AddRelatedData('bild ä.png', image);
+  email.AddHtmlAlternativeBody(`<html><body><img src="cid:${id}"></body></html>`);
+  email.AddDataAttachment(`${'lang '.repeat(30)}日本.pdf`, image);
+  const mail = await simpleParser(email.GetMimeBinary());
+  assert.match(mail.html, /<img src="data:image\/png;base64,iVBORw0KGgo="/);
+  assert.deepEqual(mail.attachments.map((file) => [file.filename, file.related, file.content.equals(image)]),
+    [['bild ä.png', true, true], [`${'lang '.repeat(30)}日本.pdf`, false, true]]);
+});
+
+test('reads the attachments of foreign mails as Python does', (t) => {
+  const samples = '/usr/lib/python3.11/test/test_email/data';
+  if (!fs.existsSync(samples)) return t.skip('the messages are not installed');
+  const files = JSON.parse(run('', 'python3', '-c', `
+import email, glob, json
+found = []
+for path in sorted(glob.glob('${samples}/msg_*.txt')):
+  for part in email.message_from_binary_file(open(path, 'rb')).walk():
+    if part.get_content_disposition() == 'attachment' and part.get_filename():
+      found.append([path, part.get_filename(), part.get_payload(decode=True).decode('latin-1')])
+print(json.dumps(found))`));
+  assert.ok(files.length > 4);
+  for (const [file, name, content] of files) {
+    const email = new Email();
+    assert.ok(email.LoadEml(file));
+    // Those files have the line ends of this system, and what is written there in plain text has them too.
+    const all = Array.from({ length: email.NumAttachments }, (_, i) =>
+      [email.GetAttachmentFilename(i), email.GetAttachmentData(i).toString('latin1').replaceAll('\r\n', '\n')]);
+    assert.ok(all.some(([ours, bytes]) => ours === name && bytes === content.replaceAll('\r\n', '\n')), `${file}: ${name}`);
+  }
+});
