@@ -110,6 +110,7 @@ private:
     Ref<_qvPdfIndirectObj> getCompressedObject(uint32_t stream, size_t index, LogBase& log);
     bool cacheObjectStream(uint32_t stream, Members& members, LogBase& log);
     void indexPlaces();
+    std::span<const Place> versionsOf(uint32_t number);  // the newest first
 
     // Pages (PdfPages.cpp)
     struct PageWalk;
@@ -118,7 +119,7 @@ private:
     // Writing (PdfWriter.cpp)
     struct Writer;
     bool mayWrite(LogBase& log) const;
-    const SubSection::Entry* currentEntry(uint32_t number) const;
+    const SubSection::Entry* currentEntry(uint32_t number);
 
     DataBuffer m_file;
     std::vector<SubSection> m_subSections;       // those of the newest section first

@@ -185,7 +185,7 @@ bool _qvPdf::parseSections(size_t at, LogBase& log) {
             m_isIncomplete = true;
 
         uint32_t previous = 0;
-        if (!dictionary->getDictUInt(*this, "/Prev", previous, log)) {
+        if (!dictionary->getDictUInt(*this, "/Prev", previous, log) || previous == 0) {
             log.LogInfo("No /Prev. This was the final trailer.");
             return true;
         }

@@ -14,7 +14,7 @@ namespace {
 // How far one object may be fetched for the sake of another: a stream for its length, that out of an object stream.
 constexpr size_t deepestFetch = 100;
 // A number stands once in each section, and no more sections than that are read.
-constexpr ptrdiff_t mostVersions = 1100;
+constexpr size_t mostVersions = 1100;
 // What an object takes beside its text, about.
 constexpr uint64_t objectOverhead = 256;
 
@@ -70,11 +70,14 @@ void _qvPdf::indexPlaces() {
     if (!std::ranges::is_sorted(m_places, {}, &Place::number)) std::ranges::stable_sort(m_places, {}, &Place::number);
 }
 
-Ref<_qvPdfIndirectObj> _qvPdf::findObject(PdfRef ref, LogBase& log) {
+std::span<const _qvPdf::Place> _qvPdf::versionsOf(uint32_t number) {
     indexPlaces();
-    const auto versions = std::ranges::equal_range(m_places, ref.number, {}, &Place::number);
-    for (const Place& place :
-         std::span(versions.begin(), versions.end()).first(size_t(std::min(std::ssize(versions), mostVersions)))) {
+    const auto found = std::ranges::equal_range(m_places, number, {}, &Place::number);
+    return std::span<const Place>(found.begin(), found.end()).first(std::min(found.size(), mostVersions));
+}
+
+Ref<_qvPdfIndirectObj> _qvPdf::findObject(PdfRef ref, LogBase& log) {
+    for (const Place& place : versionsOf(ref.number)) {
         const SubSection& run = m_subSections[place.subSection];
         if (auto object = fetchFromXrefSubSection(run.entries[ref.number - run.first], ref, log)) return object;
     }

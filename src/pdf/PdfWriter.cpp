@@ -218,11 +218,10 @@ bool _qvPdf::writeWithConsolidatedXref(XrefForm form, DataBuffer& out, LogBase& 
 }
 
 // The entry that counts for a number, or null. A table may mark as free what its hidden part has.
-const _qvPdfXrefSubSection::Entry* _qvPdf::currentEntry(uint32_t number) const {
-    const auto versions = std::ranges::equal_range(m_places, number, {}, &Place::number);
+const _qvPdfXrefSubSection::Entry* _qvPdf::currentEntry(uint32_t number) {
     const SubSection::Entry* found = nullptr;
     uint32_t section = 0;
-    for (const Place& place : versions) {
+    for (const Place& place : versionsOf(number)) {
         const SubSection& run = m_subSections[place.subSection];
         if (found && run.section != section) break;
         found = &run.entries[number - run.first];

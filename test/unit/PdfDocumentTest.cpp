@@ -228,6 +228,23 @@ TEST_F(PdfDocumentTest, EncryptsWhatIsNewButSignatures) {
     }
 }
 
+// Some documents have /Encrypt in the trailer itself, and leave out how long the key is.
+TEST_F(PdfDocumentTest, FindsTheKeyOfTerseDocuments) {
+    for (const char* options : {"--encrypt '' owner 40 --", "--encrypt '' owner 128 --use-aes=y --"}) {
+        std::string file = changed(options);
+        const size_t reference = file.find("/Encrypt ");
+        const std::string number = std::to_string(std::atoi(&file[reference + 9]));
+        const size_t start = file.find("\n" + number + " 0 obj") + number.size() + 7;
+        std::string encrypt = file.substr(start, file.find("endobj", start) - start);
+        const size_t length = encrypt.rfind("/Length ");
+        ASSERT_NE(length, std::string::npos);
+        encrypt.erase(length, encrypt.find_first_not_of("0123456789", length + 8) - length);
+        file.replace(reference + 9, number.size() + 4, encrypt);
+        ASSERT_TRUE(load(file)) << options;
+        EXPECT_EQ(title(), "Tea (green) \xE4") << options;
+    }
+}
+
 TEST_F(PdfDocumentTest, OpensOnlyWithThePassword) {
     for (const char* options : {"40 --", "128 --use-aes=n --", "128 --use-aes=y --", "256 --"}) {
         const std::string file = changed(std::string("--encrypt user owner ") + options);
@@ -324,7 +341,7 @@ TEST_F(PdfDocumentTest, RefusesCrossReferencesThatCannotBe) {
     EXPECT_TRUE(load(withStream("/Size 4/W[1 4 1]")));
     EXPECT_TRUE(load(withStream("/Size 4000000000/W[1 8 1]")));
     for (const char* entries :
-         {"/Size 4/W[0 0 0]", "/Size 4/W[1 9 1]", "/Size 4/W[1 -1 1]", "/Size 4/W[1 2]", "/Size 4/W[1 x 1]",
+         {"/Size 4/W[0 0 0]", "/Size 4/W[1 9 1]", "/Size 4/W[1 -1 1]", "/Size 4/W[1 2]", "/Size 4/W[1 null 1]",
           "/W[1 4 1]", "/Size 4/W[1 4 1]/Index[-5 4]", "/Size 4/W[1 4 1]/Index[4294967290 4]"})
         EXPECT_FALSE(load(withStream(entries))) << entries;
     EXPECT_FALSE(load(withStream("/Size 4/W[1 4 1]", std::string(40, '\3'))));
@@ -349,6 +366,7 @@ TEST_F(PdfDocumentTest, SurvivesDamage) {
                                   "9",       "0",  "-1",   "1 0 R", "5 0 R", "stream", "obj",  "4294967295",
                                   "/Length", "\\", "\xFF", "\n",    "",      "endobj", "xref", "trailer"};
     std::mt19937 random(11);
+    int loaded = 0;
     const int rounds = std::getenv("QUARVEL_FUZZ") ? std::atoi(std::getenv("QUARVEL_FUZZ")) : 2000;
     for (int round = 0; round < rounds; ++round) {
         std::string file = files[size_t(round) % std::size(files)];
@@ -357,10 +375,12 @@ TEST_F(PdfDocumentTest, SurvivesDamage) {
             file.replace(random() % file.size(), random() % 3 ? piece.size() : random() % 20, piece);
         }
         if (!load(file)) continue;
+        ++loaded;
         pdf.getNumPages(log);
         fetchAll(40);
         DataBuffer out;
         pdf.objectsToWrite = {pdf.newPdfDataObject(PdfKind::null, "null")};
         pdf.writeWithConsolidatedXref(_qvPdf::XrefForm::likeDocument, out, log);
     }
+    EXPECT_GT(loaded, rounds / 4);
 }
