@@ -24,6 +24,7 @@ static constexpr Member members[] = {
     property<&ClsEmail::get_FromAddress, &ClsEmail::put_FromAddress>("FromAddress"),
     property<&ClsEmail::get_FromName, &ClsEmail::put_FromName>("FromName"),
     property<&ClsEmail::get_Header>("Header"),
+    property<&ClsEmail::get_Language>("Language"),
     property<&ClsEmail::get_LocalDateStr, &ClsEmail::put_LocalDateStr>("LocalDateStr"),
     property<&ClsEmail::get_Mailer, &ClsEmail::put_Mailer>("Mailer"),
     property<&ClsEmail::get_NumAlternatives>("NumAlternatives"),

@@ -184,6 +184,28 @@ void _qvHtmlHelp::getAttributeValue(TextView tag, TextView name, StringBuffer& o
     }
 }
 
+void _qvHtmlHelp::stripMarkup(StringBuffer& html) {
+    const std::string_view text = html.view();
+    StringBuffer kept;
+    size_t at = 0;
+    for (size_t start; (start = text.find('<', at)) != npos;) {
+        char quote = 0;
+        size_t end = start + 1;
+        for (; end < text.size() && (quote || text[end] != '>'); ++end) {
+            const char c = text[end];
+            if (c == '\\')
+                ++end;
+            else if (quote ? c == quote : c == '"' || c == '\'')
+                quote = quote ? 0 : c;
+        }
+        if (end >= text.size()) break;
+        kept.append(text.substr(at, start - at));
+        at = end + 1;
+    }
+    kept.append(text.substr(at));
+    html.takeSb(kept);
+}
+
 void _qvHtmlHelp::getCharset(TextView html, StringBuffer& out) {
     out.clear();
     StringBuffer name;

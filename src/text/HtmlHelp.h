@@ -16,6 +16,9 @@ public:
     // The value of an attribute in quotes, trimmed, with '/' for '\'. Empty without one.
     static void getAttributeValue(TextView tag, TextView name, StringBuffer& out);
 
+    // Takes out the tags. Those without an end stay, with all behind them.
+    static void stripMarkup(StringBuffer& html);
+
     // The charset that a document declares, or none. UTF-16 and UTF-32 don't count: a text in which the name can be
     // read is in neither.
     static void getCharset(TextView html, StringBuffer& out);

@@ -340,6 +340,21 @@ test('encoded words, links and keys', () => {
   assert.match(key(), /^[0-9A-F]{16}$/);
 });
 
+test('languages', () => {
+  const cases = [  // charset, subject, HTML text
+    ['iso-8859-1', 'привет', '', 'latin1', null], ['windows-1254', 'a', '', 'turkish', 3], ['koi8-r', 'a', '', 'latin1', 40],
+    ['koi8-r', 'a', '<p title="héééé>é">да</p>', 'russian', 7], ['utf-8', 'ляд', '', 'russian', 22], ['utf-8', 'a', '漢字 ひらがなカ', 'japanese', 33],
+    ['utf-8', 'Χαίρετε ш', '', 'greek', 27], ['utf-8', 'తెలుగు', '', 'teluga', 300], ['utf-8', 'Grüße', '', 'latin1', 40],
+  ];
+  for (const [charset, subject, html, language, rule] of cases) {
+    const email = emailOf(`Subject: ${subject}`, ...part(`text/html; charset=${charset}`, ''));
+    if (html) email.SetHtmlBody(html);
+    email.Charset = charset;
+    assert.equal(email.Language, language, subject);
+    assert.equal(email.LastErrorText.match(/returnPoint: (\d+)/)?.[1], rule === null ? undefined : String(rule), subject);
+  }
+});
+
 test('answers', () => {
   const email = emailOf('MIME-Version: 1.0', 'Subject: Lunch', 'From: Ann <ann@example.org>', 'To: bob@example.org', ...multipart('mixed', 'a',
     part('text/plain', 'At one?'), part('application/pdf', 'a', 'Content-Disposition: attachment; filename=menu.pdf')));

@@ -160,6 +160,15 @@ TEST(HtmlHelp, FindsWhatAPageSaysOfItself) {
     EXPECT_EQ(none.view(), "");
 }
 
+TEST(HtmlHelp, StripsMarkup) {
+    for (auto [page, text] :
+         {std::pair("a<b title='>'>c</b>", "ac"), {R"(a<i x="\">">b<br/>)", "ab"}, {"<p>1 < 2", "1 < 2"}}) {
+        StringBuffer html(page);
+        _qvHtmlHelp::stripMarkup(html);
+        EXPECT_EQ(html.view(), text);
+    }
+}
+
 TEST(CanonicalUrl, HasTheOfficialHostAndNoStartPage) {
     const auto before = std::exchange(
         systemResolver, [](const std::string& name, platform::AddressFamily, platform::ResolvedHost& out) {

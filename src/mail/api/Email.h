@@ -21,10 +21,9 @@ class MimeSealing;
 // is sent, and the texts that are then replaced for each recipient. Both outlive a mail that another one takes the
 // place of.
 //
-// The members are in sources by theme: EmailFields.cpp has header, sender, recipients and date, EmailBodyTexts.cpp
-// the texts, EmailDocuments.cpp loads and saves, EmailAnswers.cpp has answers and reports, EmailWords.cpp the texts
-// to replace; EmailAttachedFiles.cpp, EmailZips.cpp, EmailAttachedMessages.cpp and EmailRelatedItems.cpp have what is
-// attached, EmailSigning.cpp certificates and keys, EmailPages.cpp the HTML text with its images.
+// The members are in sources by theme: EmailFields.cpp has header, sender, recipients and date, EmailBodyTexts.cpp the
+// texts, EmailDocuments.cpp loads and saves, EmailAnswers.cpp has answers and reports, EmailWords.cpp the texts to
+// replace. What a mail carries is in EmailAttachedFiles.cpp and its neighbours, S/MIME in EmailSigning.cpp.
 class ClsEmail final : public ClsBase, public SystemCertsHolder {
 public:
     ClsEmail() : ClsEmail(nullptr) {}
