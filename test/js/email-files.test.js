@@ -293,7 +293,8 @@ test('another program shows images in the text, and files behind it', async (t) 
   email.AddDataAttachment(`${'lang '.repeat(30)}日本.pdf`, image);
   const mail = await simpleParser(email.GetMimeBinary());
   assert.match(mail.html, /<img src="data:image\/png;base64,iVBORw0KGgo="/);
-  assert.deepEqual(mail.attachments.map((file) => [file.filename, file.related, file.content.equals(image)]),
+  assert.equal(mail.text.trim(), 'Grüße');
+  assert.deepEqual(mail.attachments.map((file) => [file.filename, Boolean(file.related), file.content.equals(image)]),
     [['bild ä.png', true, true], [`${'lang '.repeat(30)}日本.pdf`, false, true]]);
 });
 

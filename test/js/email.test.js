@@ -177,6 +177,19 @@ test('changing texts', () => {
   assert.doesNotMatch(page, /utf-8/);
 });
 
+test('a mail is the same in whatever order it is written', () => {
+  const steps = {
+    plain: (email) => email.AddPlainTextAlternativeBody('Grüße'), html: (email) => email.AddHtmlAlternativeBody('<html>Grüße</html>'),
+    image: (email) => email.AddRelatedData('a.png', Buffer.from('a')), file: (email) => email.AddDataAttachment('a.pdf', Buffer.from('a')),
+  };
+  const permutations = (rest) => (rest.length ? rest.flatMap((one) => permutations(rest.filter((other) => other !== one)).map((more) => [one, ...more])) : [[]]);
+  for (const order of permutations(Object.keys(steps))) {
+    const email = new Email();
+    for (const step of order) steps[step](email);
+    assert.equal(outline(email), 'mixed(alternative(plain, related(html, png)), pdf)', order.join());
+  }
+});
+
 test('a body that is a file', () => {
   const email = new Email();
   const bytes = Buffer.from([0, 1, 2, 255]);

@@ -122,9 +122,8 @@ int ClsEmailBundle::get_MessageCount() const {
 }
 
 bool ClsEmailBundle::AddEmail(ClsEmail& email) {
-    Ref<ClsEmail> copy = email.cloneEmail();
     MethodFrame frame(*this, "AddEmail");
-    return frame.finish(injectEmail(std::move(copy)));
+    return frame.finish(injectEmail(email.cloneEmail()));
 }
 
 Ref<ClsEmail> ClsEmailBundle::GetEmail(int index) {
@@ -149,13 +148,13 @@ Ref<ClsStringArray> ClsEmailBundle::GetUidls() {
 }
 
 bool ClsEmailBundle::RemoveEmail(ClsEmail& email) {
+    MethodFrame frame(*this, "RemoveEmail");
     StringBuffer uidl, id;
     {
         CritSecExitor lock(email);
         uidl = fieldOf(email.getEmail2(), uidlField);
         id = fieldOf(email.getEmail2(), idField);
     }
-    MethodFrame frame(*this, "RemoveEmail");
     int found = uidl.isEmpty() ? -1 : findByField(uidlField, uidl);
     if (found < 0 && !id.isEmpty()) found = findByField(idField, id);
     if (found >= 0) remove(size_t(found));

@@ -133,7 +133,14 @@ MimeMessage2* Email2::addAlternativeBody(DataBuffer& body, bool isText, TextView
         prepHtmlBody(body, log);
         if (MimeMessage2* related = findRelatedEnclosure(root())) {
             verbose(log, "Adding/replacing HTML body under pre-existing RELATED enclosure.");
-            return setEnclosureBody(*related, body, isText, type, log);
+            // The text that the images were added to stands beside the HTML text from now on.
+            const MimeMessage2* first = related->getPart(0);
+            const bool hasPlainText = first && first->getContentType().equals("text/plain") && !first->isAttachment() &&
+                                      !findEnclosure(root(), Enclosure::alternative);
+            Part plain = hasPlainText ? related->detachPart(0) : nullptr;
+            MimeMessage2* html = setEnclosureBody(*related, body, isText, type, log);
+            if (plain && !plain->getBodyDb().isEmpty()) ensureAlternativeEnclosure(log).prependPart(std::move(plain));
+            return html;
         }
     }
     return setEnclosureBody(ensureAlternativeEnclosure(log), body, isText, type, log);
