@@ -88,6 +88,23 @@ test('a mail as a web archive', () => {
   } finally {
     fs.rmSync(file, { force: true });
   }
-  assert.equal(email.CreateTempMht(at('a.mht')), at('a.mht'));
   assert.equal(email.CreateTempMht(at('missing/a.mht')), null);
+
+  // Browsers show the first part, and find images in the outermost enclosure alone.
+  for (const [texts, types] of [
+    [['plain'], 'text/html'],
+    [['plain', 'file'], 'multipart/related text/html text/plain'],
+    [['plain', 'html'], 'multipart/related text/html text/plain'],
+    [['plain', 'html', 'image', 'file'], 'multipart/related text/html text/plain image/png'],
+    [['html', 'image', 'file'], 'multipart/related text/html image/png'],
+  ]) {
+    const mail = new Email();
+    if (texts.includes('plain')) mail.Body = 'Grüße';
+    const id = texts.includes('image') ? mail.AddRelatedData('a.png', image) : '';
+    if (texts.includes('html')) mail.AddHtmlAlternativeBody(`<p>Grüße<img src="cid:${id}">`);
+    if (texts.includes('file')) mail.AddStringAttachment('a.txt', 'unused');
+    assert.equal(mail.CreateTempMht(at('a.mht')), at('a.mht'));
+    assert.equal(read('a.mht').match(/(?<=^Content-Type: )[^;\r]+/gm).join(' '), types);
+    assert.equal(read('a.mht').match(/=C3=BC/g).length, texts.includes('plain') && types.includes(' ') ? 2 : 1);
+  }
 });

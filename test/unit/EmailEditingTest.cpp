@@ -51,6 +51,11 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
         {[&] { (setBody("Hi", text), attach(), addBody("<p>", html)); },
          "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), application/pdf!a.pdf=x)"},
         {[&] { (addImage(), setBody("<p>", html)); }, "multipart/related(text/html=<p>, image/png=x)"},
+        {[&] { (setBody("Hi", text), addImage(), addBody("<p>", html), addImage(), addBody("<b>", html)); },
+         "multipart/alternative(text/plain=Hi, multipart/related(text/html=<b>, image/png=x, image/png=x))"},
+        {[&] { (setBody("Hi", text), attach(), addImage(), setBody("<p>", html)); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
+         "application/pdf!a.pdf=x)"},
         {[&] { (setBody("<p>", html), addImage(), attach(), addBody("Hi", text)); },
          "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
          "application/pdf!a.pdf=x)"},

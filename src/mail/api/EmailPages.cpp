@@ -48,7 +48,7 @@ struct WebPage {
             FileSys::deleteMatching(pattern, false, log);
         }
         const std::string filename = std::string(prefix.view()) + "Email.html";
-        if (mail.root().findHtmlBody()) {
+        if (findAlternative(mail.root(), "text/html")) {
             MhtmlUnpack unpacker;
             unpacker.unpackDir = saveDir;
             unpacker.htmlFilename.setFromUtf8(filename);
@@ -100,7 +100,7 @@ bool ClsEmail::UnpackHtml(const XString& unpackDir, const XString& htmlFilename,
     log.LogDataX("htmlFilename", unpacker.htmlFilename);
     log.LogDataX("partsDir", unpacker.partsDir);
     log.LogDataBool("useRelativePaths", unpacker.relativeUrls);
-    if (!m_mail->root().findHtmlBody()) return frame.finish(fail(log, "This email does not have an HTML body!"));
+    if (!findAlternative(m_mail->root(), "text/html")) return frame.finish(fail(log, "This email does not have an HTML body!"));
     if (unpacker.htmlFilename.isEmpty()) return frame.finish(fail(log, "HTML filename argument is empty."));
     if (unpacker.partsDir.isEmpty()) unpacker.partsDir.setFromUtf8("html_parts");
     return frame.finish(unpacker.unpackMessage(m_mail->root(), nullptr, log));
