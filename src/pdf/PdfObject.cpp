@@ -46,6 +46,14 @@ bool _qvPdfIndirectObj::getNameValue(_qvPdf& pdf, StringBuffer& out, LogBase& lo
     return out.append(rawText(pdf));
 }
 
+bool _qvPdfIndirectObj::getReferenceText(_qvPdf& pdf, StringBuffer& out) const {
+    PdfRef target;
+    size_t at = 0;
+    if (kind != PdfKind::reference || !parseRef(rawText(pdf), at, target)) return false;
+    target.appendRefText(out);
+    return true;
+}
+
 bool _qvPdfIndirectObj::getArrayOfReferences(_qvPdf& pdf, std::vector<PdfRef>& out, LogBase& log) {
     LogContextExitor context(log, "getArrayOfReferences");
     StringBuffer text;

@@ -55,6 +55,7 @@ public:
     bool getArrayText(_qvPdf& pdf, StringBuffer& out, LogBase& log);
     bool getNumberText(_qvPdf& pdf, StringBuffer& out, LogBase& log);  // fewer than 64 characters
     bool getNameValue(_qvPdf& pdf, StringBuffer& out, LogBase& log);
+    bool getReferenceText(_qvPdf& pdf, StringBuffer& out) const;  // of one that is a reference itself: "12 0 R"
     // The references in an array that has nothing else.
     bool getArrayOfReferences(_qvPdf& pdf, std::vector<PdfRef>& out, LogBase& log);
     // 0 for what is no number, or a negative one.

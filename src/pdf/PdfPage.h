@@ -16,4 +16,7 @@ struct _qvPdfPage {
     void clearPage() { *this = {}; }
 };
 
+// Tells in the log which fonts a page has of its own.
+void examinePageFonts(_qvPdf& pdf, _qvPdfIndirectObj& page, LogBase& log);
+
 }  // namespace quarvel

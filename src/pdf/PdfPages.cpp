@@ -120,4 +120,21 @@ bool _qvPdfPage::setPageObject(_qvPdf& pdf, Ref<_qvPdfIndirectObj> page, LogBase
     return true;
 }
 
+void examinePageFonts(_qvPdf& pdf, _qvPdfIndirectObj& page, LogBase& log) {
+    LogContextExitor context(log, "examinePageFonts");
+    const _qvPdfDict* const dictionary = page.loadDictionary(pdf, log);
+    _qvPdfDict resources, fonts;
+    if (!dictionary || !dictionary->getSubDictionary(pdf, "/Resources", resources, log) ||
+        !resources.getSubDictionary(pdf, "/Font", fonts, log))
+        return;
+    fonts.logDictEntries("font_dictionaries", log);
+    for (const auto& entry : fonts.entries()) {
+        _qvPdfDict font;
+        if (fonts.getSubDictionary(pdf, entry.key, font, log))
+            font.logDictEntries("font", log);
+        else
+            logPdfParseError(log, 58203);
+    }
+}
+
 }  // namespace quarvel

@@ -42,14 +42,15 @@ public:
     // JSON data, and the dictionary as JSON to the text, which it replaces, whatever the verdict.
     bool verifySignature(int index, SystemCerts& store, StringBuffer& dictionaryJson, const _qvIoParams& io,
                          LogBase& log);
-    // Who signed, as the last valid check of this one found it; null before.
+    // Who signed, as the last valid check of this one found it. Null when it was never checked.
     const _clsLastSignerCerts* signerCerts(int index) const;
     // The name of a signature in /VRI: "/" and the SHA-1 of its /Contents in hexadecimal.
     bool getVriKey(int index, StringBuffer& out, LogBase& log);
 
 private:
     struct Inherited;
-    void visitFields(const std::vector<PdfRef>& refs, const Inherited& inherited, int depth, LogBase& log);
+    bool visitFields(const std::vector<PdfRef>& refs, const Inherited& inherited, int depth, LogBase& log);
+    bool visitField(PdfRef ref, const _qvPdfDict& field, Inherited inherited, int depth, LogBase& log);
     bool verifyPdfSignature(_qvPdfIndirectObj& signature, SystemCerts& store, _clsLastSignerCerts& signers,
                             const _qvIoParams& io, LogBase& log);
     bool verifyRsaSha1(const _qvPdfDict& signature, const DataBuffer& contents, _qvDataSource& covered,
@@ -59,6 +60,7 @@ private:
     bool m_searched = false, m_hasPermissions = false;
     std::vector<PdfSignatureField> m_signed, m_unsigned;
     std::set<std::string> m_names;  // of all fields, whatever they hold
+    std::set<uint32_t> m_visited;   // fields, of which each is looked at once
     std::map<int, _clsLastSignerCerts> m_signers;
 };
 
@@ -81,16 +83,5 @@ private:
     std::span<const uint8_t> m_parts[2];
     size_t m_position = 0;
 };
-
-// A text in a document, as PDF has them: UTF-16 with its mark, UTF-8, or code page 1252.
-StringBuffer pdfTextToUtf8(std::string_view bytes);
-
-// Appends an object as JSON, for reports. A value in an array or a dictionary stands alone, another one with its kind:
-// {"name":"/Sig"}. The key under which it stands makes certificates base64.
-struct PdfJsonForm {
-    bool isInContainer = false, followsReferences = false;
-};
-bool writeObjectJson(_qvPdf& pdf, _qvPdfIndirectObj& object, TextView key, PdfJsonForm form, int depth,
-                     StringBuffer& out, LogBase& log);
 
 }  // namespace quarvel

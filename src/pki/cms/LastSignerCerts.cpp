@@ -22,6 +22,12 @@ void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& cms, LogBase& log)
         if (Ref<Certificate> certificate = token->getSignerCert(i)) m_timestampCerts.push_back(std::move(certificate));
 }
 
+void _clsLastSignerCerts::setLastSigningCert(Ref<Certificate> signer, Ref<SystemCerts> store) {
+    clearLastSigningCertInfo();
+    m_store = std::move(store);
+    m_signers.push_back({std::move(signer), {}});
+}
+
 Ref<Certificate> _clsLastSignerCerts::getSignerCertificate(int index) const {
     return size_t(index) < m_signers.size() ? m_signers[index].certificate : nullptr;
 }

@@ -17,6 +17,8 @@ class _clsLastSignerCerts {
 public:
     void clearLastSigningCertInfo() { *this = {}; }
     void setLastSigningCertInfo(const Pkcs7& cms, LogBase& log);
+    // The same for a signature that is no message. The store has the signer's issuers.
+    void setLastSigningCert(Ref<Certificate> signer, Ref<SystemCerts> store);
 
     int get_NumSignerCerts() const { return int(m_signers.size()); }
     int get_NumTstCerts() const { return int(m_timestampCerts.size()); }

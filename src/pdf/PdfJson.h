@@ -1,0 +1,23 @@
+#pragma once
+
+#include "pdf/PdfObject.h"
+
+namespace quarvel {
+
+// Objects as JSON, for reports.
+
+// A text of a document: UTF-16 with its mark, UTF-8, or else code page 1252.
+StringBuffer pdfTextToUtf8(std::string_view bytes);
+
+struct PdfJsonForm {
+    // A value in an array or a dictionary stands alone, another one with its kind: {"name":"/Sig"}.
+    bool isInContainer = false;
+    // References give way to what they refer to.
+    bool followsReferences = false;
+};
+// Appends the object. The key is the one under which it stands, if there is one: certificates are written as base64. Of
+// a stream there is only the dictionary.
+bool writeObjectJson(_qvPdf& pdf, _qvPdfIndirectObj& object, TextView key, PdfJsonForm form, StringBuffer& out,
+                     LogBase& log);
+
+}  // namespace quarvel

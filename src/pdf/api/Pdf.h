@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+
+#include "core/ClsBase.h"
+#include "pdf/PdfSignatures.h"
+#include "pki/cms/RevocationClient.h"
+#include "pki/cms/TimestampClient.h"
+#include "pki/x509/SystemCerts.h"
+
+namespace quarvel {
+
+class ClsBinData;
+class ClsCert;
+class ClsHttp;
+class ClsJsonObject;
+class ClsPrivateKey;
+
+// A PDF document whose signatures are checked.
+//
+// A valid signature says that the document, up to where the signature covers it, is as it was signed. Whom to trust,
+// his certificate tells.
+class ClsPdf final : public ClsBase, public SystemCertsHolder {
+public:
+    size_t getHeapSize() const override { return m_heapSize + getStoreHeapSize(); }
+
+    int get_NumPages();
+    int get_NumSignatures() const { return m_numSignatures; }
+
+    bool LoadFile(const XString& path);
+    bool LoadBd(ClsBinData& data);
+
+    bool VerifySignature(int index, ClsJsonObject& sigInfo, ProgressEvent* progress);
+    bool GetSignerCert(int index, ClsCert& cert);
+
+    bool AddSigningCert(ClsCert& cert);
+    bool SetSigningCert(ClsCert& cert);
+    bool SetSigningCert2(ClsCert& cert, ClsPrivateKey& key);
+    void SetHttpObj(ClsHttp& http);
+    bool SetSignatureJpeg(ClsBinData& jpeg);
+
+private:
+    bool finishLoading(bool loaded, LogBase& log);
+    bool addSigningCert(ClsCert& cert, LogBase& log);
+
+    _qvPdf m_pdf;
+    std::optional<PdfSignatures> m_signatures;  // of the document that is loaded
+    std::atomic<int> m_numSignatures{0};
+    std::atomic<size_t> m_heapSize{0};
+
+    CertificateIndex::List m_signingCerts;
+    Ref<TimestampClient> m_timestampClient;
+    Ref<RevocationClient> m_revocationClient;
+    DataBuffer m_jpeg;
+};
+
+}  // namespace quarvel
