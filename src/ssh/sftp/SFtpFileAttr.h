@@ -108,4 +108,6 @@ private:
     static bool give(const std::optional<Time>& time, QuarvelSysTime& out);
 };
 
+void logOctalPermissions(uint32_t permissions, LogBase& log);
+
 }  // namespace quarvel

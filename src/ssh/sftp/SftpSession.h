@@ -37,7 +37,9 @@ public:
         StringBuffer name, data;
     };
     const std::vector<Extension>& extensions() const { return m_extensions; }
-    bool isMainframe() const { return m_isMainframe; }  // it ignores offsets, and answers reads as it likes
+    // One that ignores offsets, and answers reads as it likes. Options in the path of a listing tell it, too.
+    bool isMainframe() const { return m_isMainframe; }
+    void setMainframe() { m_isMainframe = true; }
 
     // Nothing more can be asked. For any thread.
     bool hasEnded() const { return m_packets.hasEnded(); }
@@ -71,6 +73,11 @@ public:
     // answer nobody knows what was done, and the conversation ends.
     [[nodiscard]] bool command(SftpMessage type, TextView name, const Fields& fields, const SocketParams& io,
                                LogBase& log);
+    // The next answer to a request that was sent already.
+    [[nodiscard]] bool awaitAnswer(uint32_t id, Packet& answer, const SocketParams& io, LogBase& log);
+    // Says why no answer came, or which one that nobody expects. Always false.
+    bool explainFailure(const SocketParams& io, LogBase& log) const;
+    bool failUnexpected(const Packet& answer, const char* reason, LogBase& log) const;
     // Appends a path, or the bytes of a handle.
     void packPathOrHandle(const Target& target, DataBuffer& out) const;
     // Takes a STATUS into lastStatus, and shows it in the log unless it is OK. Its code; a malformed one is a failure.
@@ -78,10 +85,11 @@ public:
 
     // Attributes
 
-    // None where the server refused (lastStatus tells) or did not answer (io.found tells). With a cache a path may be
-    // answered from there.
-    std::optional<SFtpFileAttr> fetchAttributes(const Target& target, bool followLinks, bool sizeOnly,
-                                                const SocketParams& io, LogBase& log);
+    // None where the server refused (lastStatus tells) or did not answer (io.found tells). All of a path may come from
+    // the cache; new ones never do.
+    enum class Wanted { all, newOnes, newSize };
+    std::optional<SFtpFileAttr> fetchAttributes(const Target& target, bool followLinks, const SocketParams& io,
+                                                LogBase& log, Wanted wanted = Wanted::all);
     int64_t getFileSize(const Target& target, bool followLinks, const SocketParams& io, LogBase& log);  // -1: unknown
     // Sets those that the record's flags name.
     [[nodiscard]] bool setAttributes(const Target& target, const SFtpFileAttr& attributes, TextView name,
@@ -115,6 +123,8 @@ public:
     [[nodiscard]] bool askForHandle(SftpMessage type, TextView name, const Fields& fields, XString& handle,
                                     const SocketParams& io, LogBase& log);
     [[nodiscard]] bool sftpCloseHandle(const XString& handle, const SocketParams& io, LogBase& log);
+    // The same without a wait for the answer, after a call that was stopped or got none.
+    void releaseHandle(const XString& handle);
 
     // For pipelines of many requests
     SftpPackets& packets() { return m_packets; }
@@ -124,14 +134,14 @@ private:
         std::string path;
         SFtpFileAttr attributes;
     };
-    bool readExtensions(ByteReader in, LogBase& log);
+    void readExtensions(ByteReader in, LogBase& log);
     bool sendOpenRequest(Opening& opening, XString& handle, const SocketParams& io, LogBase& log);
 
     SftpPackets m_packets;
     const Server m_server;
     int m_version = 3;
     std::vector<Extension> m_extensions;
-    bool m_isMainframe = false;
+    std::atomic<bool> m_isMainframe{false};
     bool m_opensWithoutAttributes = false;  // since the server refused an open for them
     Guarded<std::deque<CachedAttributes>> m_cache;
 };

@@ -57,6 +57,12 @@ private:
     class Download;
     class Upload;
 
+    bool downloadOpened(const XString& handle, const XString& remotePath, const XString& localPath, Target target);
+    bool readInto(const XString& handle, Reading& reading, _qvOutput& out);
+    bool uploadSource(const XString& handle, int64_t offset, int64_t size, _qvDataSource& source);
+    bool closeRemote(const XString& handle);
+    const char* writeAccess() const;
+
     SftpSession& m_session;
     const Settings m_settings;
     const SocketParams& m_io;
