@@ -257,7 +257,7 @@ bool QuarvelSocket::feedReceiver(const Handle& socket, const SocketParams& io, L
 bool QuarvelSocket::isConnected(LogBase& log) {
     const Handle socket = handle();
     if (!socket || !m_connected || m_closing) return false;
-    if (m_receiving || m_sending) return true;
+    if (m_receiving || m_sending || log.hasOption("NoMsgPeek")) return true;
     uint8_t byte;
     const ptrdiff_t count = socket->receive(&byte, 1, true);
     if (count >= 0) return count > 0;

@@ -19,13 +19,11 @@ class ClsStringBuilder;
 // One method at a time talks to the server, and others wait for their turn. Properties never do.
 class ClsSFtp final : public _clsSshClient {
 public:
-    ClsSFtp();
-
     // Settings
     bool get_EnableCache() const { return m_enableCache; }
-    void put_EnableCache(bool enable);
+    void put_EnableCache(bool enable) { m_enableCache = enable; }
     void get_FilenameCharset(XString& out) const { out = m_filenameCharset.snapshot(); }
-    void put_FilenameCharset(const XString& charset);
+    void put_FilenameCharset(const XString& charset) { set(m_filenameCharset, charset); }
     bool get_ForceV3() const { return m_forceV3; }
     void put_ForceV3(bool force) { m_forceV3 = force; }
     bool get_IncludeDotDirs() const { return m_includeDotDirs; }
@@ -184,10 +182,63 @@ private:
         setting.change([&](XString& text) { text = value; });
     }
     Ref<SshConnection> checkConnected(LogBase& log) const override;
-    Ref<SftpSession> session() const { return m_session.snapshot(); }
+    void applySettings(SftpSession& session) const;
+    void dropConnection(LogBase& log);
+    void forgetSession();
+    bool initSftp(bool& endedInstead, PeerCall& call);
+    Ref<SftpSession> openSession(const Ref<SshConnection>& connection, SftpSession::Server& server, PeerCall& call);
 
-    // Of the last InitializeSftp. It stays when its connection is lost, for what applications ask of their handles.
-    Guarded<Ref<SftpSession>> m_session;
+    // Attributes (SFtpAttributes.cpp)
+    using AttrTime = std::optional<SFtpFileAttr::Time> SFtpFileAttr::*;
+    std::optional<SFtpFileAttr> fetch(Call& call, const XString& file, bool followLinks, bool isHandle);
+    bool getTime(const char* method, const XString& file, bool followLinks, bool isHandle, AttrTime time,
+                 QuarvelSysTime& out, ProgressEvent* progress);
+    Ref<ClsDateTime> getDt(const char* method, const XString& file, bool followLinks, bool isHandle, AttrTime time,
+                           ProgressEvent* progress);
+    bool getTimeStr(const char* method, const XString& file, bool followLinks, bool isHandle, AttrTime time,
+                    XString& out, ProgressEvent* progress);
+    bool getOwnerOrGroup(const char* method, const XString& file, bool followLinks, bool isHandle,
+                         uint32_t SFtpFileAttr::*number, XString SFtpFileAttr::*name, XString& out,
+                         ProgressEvent* progress);
+    int64_t getSize(const char* method, const XString& file, bool followLinks, bool isHandle, ProgressEvent* progress);
+    template <class Fill>
+    bool setAttributes(const char* method, const char* request, const XString& file, bool isHandle,
+                       ProgressEvent* progress, Fill fill);
+    using SetTime = bool (ClsSFtp::*)(const char* method, const XString& file, bool isHandle,
+                                      const QuarvelSysTime& time, ProgressEvent* progress);
+    bool setCreateTime(const char* method, const XString& file, bool isHandle, const QuarvelSysTime& time,
+                       ProgressEvent* progress);
+    bool setLastAccessTime(const char* method, const XString& file, bool isHandle, const QuarvelSysTime& time,
+                           ProgressEvent* progress);
+    bool setLastModifiedTime(const char* method, const XString& file, bool isHandle, const QuarvelSysTime& time,
+                             ProgressEvent* progress);
+    bool setTimeStr(const char* method, SetTime set, const XString& file, bool isHandle, const XString& text,
+                    ProgressEvent* progress);
+
+    // Open files (SFtpHandles.cpp)
+    static constexpr int64_t goesOn = -1;  // where the last call on the handle ended
+    bool readBytes(Call& call, const XString& handle, int64_t offset, int numBytes, DataBuffer& out);
+    bool readFileBytes(const char* method, const XString& handle, int64_t offset, int numBytes, DataBuffer& out,
+                       ProgressEvent* progress);
+    bool readFileText(const char* method, const XString& handle, int64_t offset, int numBytes, const XString& charset,
+                      XString& out, ProgressEvent* progress);
+    bool writeBytes(Call& call, const XString& handle, int64_t offset, const DataBuffer& data);
+    bool writeFileBytes(const char* method, const XString& handle, int64_t offset, const DataBuffer& data,
+                        ProgressEvent* progress);
+    bool writeFileText(const char* method, const XString& handle, int64_t offset, const XString& charset,
+                       const XString& text, ProgressEvent* progress);
+    std::optional<SftpSession::OpenHandle> findHandle(const XString& handle) const;
+
+    // The session of the last InitializeSftp. It stays when its connection is lost, for what applications ask of their
+    // handles.
+    struct Link {
+        Ref<SftpSession> session;
+        Ref<SshConnection> connection;
+    };
+    Ref<SftpSession> session() const {
+        return m_link.read([](auto& link) { return link.session; });
+    }
+    Guarded<Link> m_link;
     TurnLine m_turn;
 
     std::atomic<bool> m_enableCache{false}, m_forceV3{true}, m_includeDotDirs{false}, m_preserveDate{false};

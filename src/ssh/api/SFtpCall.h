@@ -4,8 +4,8 @@
 
 namespace quarvel {
 
-// The frame of the methods that talk by SFTP. The log tells the versions of the server, and how the last request ended
-// becomes LastStatusCode and LastStatusMessage. A session that has ended takes its connection along.
+// The frame of the methods that talk by SFTP. The log tells the versions of the server, and the status of the last
+// request becomes LastStatusCode and LastStatusMessage. A session that has ended takes its connection along.
 //
 //     Call call(*this, "RemoveFile", progress);
 //     if (!call.begin()) return false;
@@ -19,13 +19,15 @@ public:
     bool begin();
     SftpSession& session() const { return *m_session; }
     // Moves files as the properties say. XferByteCount begins anew.
-    SftpTransfers::Settings transfers(PerformanceMon& rate);
-    // After an abort whose answers are still to come: the application connects again.
+    SftpTransfers transfers(PerformanceMon& rate);
+    // For who leaves half a file behind: the application connects again.
     void disconnectIfAborted();
+    bool finish(bool success);
 
 private:
     ClsSFtp& m_object;
     Ref<SftpSession> m_session;
+    bool m_isFinished = false;
 };
 
 }  // namespace quarvel

@@ -29,6 +29,12 @@ void _clsSshClient::get_HostKeyFingerprint(XString& out) const {
     out.setFromUtf8(fingerprint);
 }
 
+bool _clsSshClient::get_IsConnected() const {
+    XString options;
+    get_UncommonOptions(options);
+    return m_client.isConnected(options);
+}
+
 void _clsSshClient::get_SessionLog(XString& out) const {
     StringBuffer text;
     m_client.getSessionLog(text);

@@ -36,7 +36,7 @@ public:
     void get_HostKeyFingerprint(XString& out) const;
     int get_IdleTimeoutMs() const { return int(get(&SshClientSettings::idleTimeoutMs)); }
     void put_IdleTimeoutMs(int ms) { set(&SshClientSettings::idleTimeoutMs, uint32_t(std::max(ms, 0))); }
-    bool get_IsConnected() const { return m_client.isConnected(); }
+    bool get_IsConnected() const;
     bool get_KeepSessionLog() const { return get(&SshClientSettings::keepSessionLog); }
     void put_KeepSessionLog(bool keep) { set(&SshClientSettings::keepSessionLog, keep); }
     bool get_PasswordChangeRequested() const {

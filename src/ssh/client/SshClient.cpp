@@ -87,8 +87,9 @@ SshClient::Outcome SshClient::connectInner(TextView host, int port, const Connec
     return Outcome::connected;
 }
 
-bool SshClient::isConnected() const {
+bool SshClient::isConnected(TextView options) const {
     LogNull log;
+    log.setOptions(options);
     const Ref<SshConnection> connection = this->connection();
     return connection && connection->transport()->isConnected(log);
 }

@@ -39,7 +39,8 @@ public:
     Ref<SshConnection> connection() const {
         return m_link.read([](auto& link) { return link.connection; });
     }
-    bool isConnected() const;
+    // Asks the network too, unless the application's UncommonOptions say "NoMsgPeek".
+    bool isConnected(TextView options = "") const;
     bool isAuthenticated() const {
         return m_link.read([](auto& link) { return link.isAuthenticated; });
     }

@@ -129,7 +129,7 @@ void SFtpFileAttr::packFileAttr(int version, DataBuffer& out, LogBase& log) cons
         packSshUint64(uint64_t(secondsOf(time)), out);
         if (has(hasSubseconds)) packSshUint32(time ? time->nanoseconds : 0, out);
     };
-    const bool isOld = version < 4, isLatest = version > 5;
+    const bool isOld = version<4, isLatest = version> 5;
     packSshUint32(validFlags, out);
     if (!isOld) out.appendChar(fileType);
     if (has(hasSize)) packSshUint64(size, out);

@@ -21,8 +21,8 @@ uint32_t wantedFlags(int version, bool sizeOnly) {
 
 }  // namespace
 
-std::optional<SFtpFileAttr> SftpSession::fetchAttributes(const Target& target, bool followLinks,
-                                                         const SocketParams& io, LogBase& log, Wanted wanted) {
+std::optional<SFtpFileAttr> SftpSession::fetchAttributes(const Target& target, bool followLinks, const SocketParams& io,
+                                                         LogBase& log, Wanted wanted) {
     const LogContextExitor context(log, "fetchAttributes");
     const bool isCacheable = keepsAttributes && !target.isHandle && wanted == Wanted::all;
     std::optional<SFtpFileAttr> found;
@@ -34,7 +34,9 @@ std::optional<SFtpFileAttr> SftpSession::fetchAttributes(const Target& target, b
         if (found) return (log.LogInfo("Using cached file information."), found);
     }
 
-    const SftpMessage type = target.isHandle ? SftpMessage::fstat : followLinks ? SftpMessage::stat : SftpMessage::lstat;
+    const SftpMessage type = target.isHandle ? SftpMessage::fstat
+                             : followLinks   ? SftpMessage::stat
+                                             : SftpMessage::lstat;
     const char* const name = target.isHandle ? "FXP_FSTAT" : followLinks ? "FXP_STAT" : "FXP_LSTAT";
     log.LogData("request", name);
     log.LogDataX(target.isHandle ? "handle" : "filename", target.name);
@@ -110,7 +112,7 @@ bool SftpSession::getLocalAttributes(TextView localPath, SFtpFileAttr& out, LogB
         out.validFlags |= Attr::hasSubseconds | Attr::hasBits;
         // The bits of a local file have numbers of their own.
         constexpr std::pair<uint32_t, uint32_t> bits[] = {
-            {0x1, Attr::readOnly},    {0x2, Attr::hidden},       {0x20, Attr::archive},
+            {0x1, Attr::readOnly},     {0x2, Attr::hidden},       {0x20, Attr::archive},
             {0x4000, Attr::encrypted}, {0x800, Attr::compressed},
         };
         for (auto [local, remote] : bits) {

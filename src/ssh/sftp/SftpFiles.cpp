@@ -92,7 +92,8 @@ int64_t sizeOf(const std::optional<SFtpFileAttr>& attributes, LogBase& log) {
 // Ends what a call did with a remote file. A server that owes answers is not asked for another one.
 bool SftpTransfers::closeRemote(const XString& handle) {
     if (m_session.hasEnded()) return false;
-    const bool isStuck = m_io.found.timedOut || m_io.found.aborted || (m_io.monitor() && m_io.monitor()->isAborted(m_log));
+    const bool isStuck =
+        m_io.found.timedOut || m_io.found.aborted || (m_io.monitor() && m_io.monitor()->isAborted(m_log));
     if (!isStuck) return m_session.sftpCloseHandle(handle, m_io, m_log);
     m_session.releaseHandle(handle);
     return false;
@@ -133,9 +134,9 @@ bool SftpTransfers::downloadOpened(const XString& handle, const XString& remoteP
                              server.starts_with("SSH-2.0-WS_FTP-SSH_8") || server.starts_with("SSH-2.0-WS_FTP-SSH_7");
     std::optional<SFtpFileAttr> attributes;
     if (!asksNothing)
-        attributes = m_session.fetchAttributes({remotePath}, true, m_io, m_log,
-                                               m_settings.preserveDate ? SftpSession::Wanted::newOnes
-                                                                       : SftpSession::Wanted::newSize);
+        attributes = m_session.fetchAttributes(
+            {remotePath}, true, m_io, m_log,
+            m_settings.preserveDate ? SftpSession::Wanted::newOnes : SftpSession::Wanted::newSize);
     if (m_session.hasEnded()) return false;
     int64_t size = sizeOf(attributes, m_log);
     if (size != unknownSize && attributes->fileType != SFtpFileAttr::regular) size = unknownSize;
@@ -165,8 +166,9 @@ bool SftpTransfers::downloadHandle(const XString& handle, const XString& localPa
         if (m_session.hasEnded()) return false;
         if (!attributes) {
             m_log.LogError("Unable to get file size information from open handle.");
-            m_log.LogError("IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle must have "
-                           "been obtained from a previous call to OpenFile.");
+            m_log.LogError(
+                "IMPORTANT: The DownloadFile method expects a handle, not a filename.  The handle must have "
+                "been obtained from a previous call to OpenFile.");
         }
     }
     LocalTarget local;
@@ -214,14 +216,13 @@ bool SftpTransfers::uploadFileByName(const XString& remotePath, const XString& l
 
     QuarvelSysTime modified;
     const bool setsDate = success && m_settings.preserveDate && source.getLastModified(modified, m_log);
-    const bool isDateSet =
-        setsDate && m_session.setLastModifiedTime({handle, true}, modified, m_io, m_log);
+    const bool isDateSet = setsDate && m_session.setLastModifiedTime({handle, true}, modified, m_io, m_log);
     if (setsDate && !isDateSet)
-        m_log.LogInfo("Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the "
-                      "handle.");
+        m_log.LogInfo(
+            "Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the "
+            "handle.");
     success = closeRemote(handle) && success;
-    if (success && setsDate && !isDateSet &&
-        !m_session.setLastModifiedTime({opening.path}, modified, m_io, m_log))
+    if (success && setsDate && !isDateSet && !m_session.setLastModifiedTime({opening.path}, modified, m_io, m_log))
         m_log.LogError("Unable to preserve the last-mod date/time for the uploaded file.");
     m_session.clearCache();
     return success || fail(m_log, "Failed to upload file.");
@@ -246,11 +247,11 @@ bool SftpTransfers::resumeUploadFileByName(const XString& remotePath, const XStr
     _qvFileDataSource source;
     if (!source.openDataSourceFile(localPath, m_log))
         return fail(m_log, "The local file to be uploaded could not be opened.");
-    const auto attributes =
-        m_session.fetchAttributes({remotePath}, true, m_io, m_log, SftpSession::Wanted::newSize);
+    const auto attributes = m_session.fetchAttributes({remotePath}, true, m_io, m_log, SftpSession::Wanted::newSize);
     // Without an answer nobody knows what is there.
     if (!attributes && m_io.hasAnyError()) return false;
-    const int64_t there = attributes && attributes->has(SFtpFileAttr::hasSize) ? int64_t(attributes->size) : unknownSize;
+    const int64_t there =
+        attributes && attributes->has(SFtpFileAttr::hasSize) ? int64_t(attributes->size) : unknownSize;
     m_log.LogDataInt64("existingRemoteFileSize", there);
 
     SftpSession::Opening opening{remotePath, "readWrite", "openOrCreate", &localPath};

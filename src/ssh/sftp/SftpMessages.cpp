@@ -9,10 +9,10 @@ namespace quarvel {
 const char* fxpMessageTypeName(SftpMessage type) {
     // In the order of their numbers
     static constexpr const char* requests[] = {
-        "SSH_FXP_INIT",     "SSH_FXP_VERSION", "SSH_FXP_OPEN",     "SSH_FXP_CLOSE",    "SSH_FXP_READ",
-        "SSH_FXP_WRITE",    "SSH_FXP_LSTAT",   "SSH_FXP_FSTAT",    "SSH_FXP_SETSTAT",  "SSH_FXP_FSETSTAT",
-        "SSH_FXP_OPENDIR",  "SSH_FXP_READDIR", "SSH_FXP_REMOVE",   "SSH_FXP_MKDIR",    "SSH_FXP_RMDIR",
-        "SSH_FXP_REALPATH", "SSH_FXP_STAT",    "SSH_FXP_RENAME",   "SSH_FXP_READLINK", "SSH_FXP_SYMLINK",
+        "SSH_FXP_INIT",     "SSH_FXP_VERSION", "SSH_FXP_OPEN",    "SSH_FXP_CLOSE",    "SSH_FXP_READ",
+        "SSH_FXP_WRITE",    "SSH_FXP_LSTAT",   "SSH_FXP_FSTAT",   "SSH_FXP_SETSTAT",  "SSH_FXP_FSETSTAT",
+        "SSH_FXP_OPENDIR",  "SSH_FXP_READDIR", "SSH_FXP_REMOVE",  "SSH_FXP_MKDIR",    "SSH_FXP_RMDIR",
+        "SSH_FXP_REALPATH", "SSH_FXP_STAT",    "SSH_FXP_RENAME",  "SSH_FXP_READLINK", "SSH_FXP_SYMLINK",
         "SSH_FXP_LINK",     "SSH_FXP_BLOCK",   "SSH_FXP_UNBLOCK",
     };
     static constexpr const char* answers[] = {"SSH_FXP_STATUS", "SSH_FXP_HANDLE", "SSH_FXP_DATA", "SSH_FXP_NAME",

@@ -12,9 +12,7 @@ struct AccessMode {
     uint32_t oldFlags, access;  // until version 4, and from version 5 on
 };
 constexpr AccessMode accessModes[] = {
-    {"readOnly", 0x01, 0x81},
-    {"writeOnly", 0x02, 0x102},
-    {"", 0x03, 0x183},  // readWrite
+    {"readOnly", 0x01, 0x81}, {"writeOnly", 0x02, 0x102}, {"", 0x03, 0x183},  // readWrite
 };
 
 // The first one that is named counts. Without one, versions from 5 on take it for createNew.
@@ -25,8 +23,8 @@ constexpr AccessMode dispositions[] = {
 
 // Each that is named counts, from version 5 on.
 constexpr std::pair<const char*, uint32_t> openFlags[] = {
-    {"appendDataAtomic", 0x10}, {"textMode", 0x20},      {"blockRead", 0x40},     {"blockWrite", 0x80},
-    {"blockDelete", 0x100},     {"blockAdvisory", 0x200}, {"noFollow", 0x400},    {"deleteOnClose", 0x800},
+    {"appendDataAtomic", 0x10},       {"textMode", 0x20},       {"blockRead", 0x40},      {"blockWrite", 0x80},
+    {"blockDelete", 0x100},           {"blockAdvisory", 0x200}, {"noFollow", 0x400},      {"deleteOnClose", 0x800},
     {"accessAuditAlarmInfo", 0x1000}, {"accessBackup", 0x2000}, {"backupStream", 0x4000}, {"overrideOwner", 0x8000},
 };
 constexpr uint32_t appendData = 0x8, oldWriteAndAppend = 0x06;
@@ -65,7 +63,8 @@ bool SftpSession::sendOpenRequest(Opening& opening, XString& handle, const Socke
 
     SFtpFileAttr attributes;
     const bool withAttributes = opening.localFile && !m_opensWithoutAttributes;
-    if (!getLocalAttributes(withAttributes ? TextView(*opening.localFile) : TextView(""), attributes, log)) return false;
+    if (!getLocalAttributes(withAttributes ? TextView(*opening.localFile) : TextView(""), attributes, log))
+        return false;
     const AccessMode& access = findMode(accessModes, opening.access);
     const AccessMode& disposition = findMode(dispositions, opening.disposition);
     uint32_t oldFlags = access.oldFlags | disposition.oldFlags, flags = disposition.access;
@@ -76,8 +75,7 @@ bool SftpSession::sendOpenRequest(Opening& opening, XString& handle, const Socke
     for (auto& [keyword, flag] : openFlags) {
         if (!names(opening.disposition, keyword)) continue;
         flags |= flag;
-        if (m_version < 5)
-            log.LogInfo(std::string(keyword) + " ignored because SFTP protocol version is too old.");
+        if (m_version < 5) log.LogInfo(std::string(keyword) + " ignored because SFTP protocol version is too old.");
     }
     const auto fields = [&](DataBuffer& out) {
         packPathOrHandle({opening.path}, out);
@@ -140,8 +138,7 @@ bool SftpSession::sftpOpenFile(Opening& opening, XString& handle, const SocketPa
         opening.path = path;
         if (hasEnded()) return false;
     }
-    if (!m_opensWithoutAttributes && opening.localFile && says("denied") &&
-        m_server.identifier.contains("mod_sftp")) {
+    if (!m_opensWithoutAttributes && opening.localFile && says("denied") && m_server.identifier.contains("mod_sftp")) {
         log.LogInfo("Opening again without attributes...");
         m_opensWithoutAttributes = true;
         if (sendOpenRequest(opening, handle, io, log)) return true;

@@ -62,10 +62,10 @@ void SftpSession::readExtensions(ByteReader in, LogBase& log) {
 // Single requests
 
 bool SftpSession::explainFailure(const SocketParams& io, LogBase& log) const {
-    return fail(log, io.found.aborted                     ? "SSH read aborted by app."
-                     : io.found.timedOut                  ? "SSH read timed out (IdleTimeoutMs)."
+    return fail(log, io.found.aborted                    ? "SSH read aborted by app."
+                     : io.found.timedOut                 ? "SSH read timed out (IdleTimeoutMs)."
                      : io.found.closed || io.found.fatal ? "Socket connection lost, channel closed."
-                                                          : "SSH read failed...");
+                                                         : "SSH read failed...");
 }
 
 bool SftpSession::ask(SftpMessage type, const Fields& fields, Packet& answer, const SocketParams& io, LogBase& log) {
@@ -84,8 +84,7 @@ bool SftpSession::awaitAnswer(uint32_t id, Packet& answer, const SocketParams& i
     return fail(log, "Failed to read expected SFTP packet.");
 }
 
-bool SftpSession::command(SftpMessage type, TextView name, const Fields& fields, const SocketParams& io,
-                          LogBase& log) {
+bool SftpSession::command(SftpMessage type, TextView name, const Fields& fields, const SocketParams& io, LogBase& log) {
     Packet answer;
     if (!ask(type, fields, answer, io, log)) {
         log.LogError("Failed to read expected status response, disconnecting...");

@@ -14,7 +14,7 @@ namespace {
 
 // Servers with small windows choke on large requests.
 uint32_t chunkSizeFor(uint32_t wanted, uint32_t window) {
-    const uint32_t most = window == 0 ? UINT32_MAX
+    const uint32_t most = window == 0        ? UINT32_MAX
                           : window < 36'000  ? 3600
                           : window < 80'000  ? 8000
                           : window < 120'000 ? 12'000
@@ -60,8 +60,7 @@ private:
         packSshUint64(m_offset, packet);
         const size_t lengthAt = packet.getSize();
         packSshUint32(0, packet);
-        const bool isRead =
-            m_source.readSourceToDb(packet, m_ended, m_io, m_chunkSize, m_session.idleTimeoutMs, m_log);
+        const bool isRead = m_source.readSourceToDb(packet, m_ended, m_io, m_chunkSize, m_session.idleTimeoutMs, m_log);
         const size_t size = packet.getSize() - lengthAt - 4;
         if (!isRead || size == 0) packets.drop();
         if (!isRead) {

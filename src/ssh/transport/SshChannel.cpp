@@ -383,6 +383,11 @@ bool SshChannel::post(TextView name, TextView more, const DataBuffer& message, L
     return packets.post(line, message.bytes(), log);
 }
 
+uint64_t SshChannel::serverWindow() const {
+    const std::lock_guard lock(m_lock);
+    return m_serverWindow;
+}
+
 bool SshChannel::canSend() const {
     const std::lock_guard lock(m_lock);
     return m_serverWindow > 0 && m_connection->packets().hasRoom();

@@ -79,6 +79,8 @@ public:
     [[nodiscard]] bool send(Bytes bytes, size_t& sent, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
     // Sends what the server and the network take now, without a wait: how many bytes that was.
     size_t sendSome(Bytes bytes, LogBase& log);
+    // How much more the server takes at this moment.
+    uint64_t serverWindow() const;
     // Whether that gets on now.
     bool canSend() const;
     // Nothing more comes from us. Both go behind what was sent, without a wait (SshPackets::flush has one).
