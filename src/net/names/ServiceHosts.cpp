@@ -36,6 +36,13 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
         {"VideoReview", ""},
         {"WebMailDaemon", "mailer-daemon@aol.com"},
         {"WebMailDomain", "aol.com"},
+        {"StartTlsOn587", "gmail,office365,outlook,yahoo,mail.me.com"},
+        {"StartTlsOn25", "outlook"},
+        {"OfficeMail", "office365"},
+        {"OldSubmissionHost", "smtp.live.com"},
+        {"NewSubmissionHost", "smtp-mail.outlook.com"},
+        {"WebMailBadCredentials", "support.google.com/mail/?p=BadCredentials"},
+        {"PopHintHost", "pop.gmail.com"},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

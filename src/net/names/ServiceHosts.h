@@ -44,6 +44,15 @@ enum class ServiceHost {
     // A provider of web mail that tells of lost mail in its own way
     webMailDaemon,
     webMailDomain,
+
+    // Mail servers of which people often get the port or TLS wrong: parts of their names, several with commas between
+    startTlsOn587,
+    startTlsOn25,
+    officeMail,
+    oldSubmissionHost,  // has another name now: the next one
+    newSubmissionHost,
+    webMailBadCredentials,  // in the refusal of a provider that wants other logins
+    popHintHost,
 };
 
 // These replace the output. The host is as it is written in the settings.

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/Guarded.h"
+#include "core/StringBuffer.h"
+
+namespace quarvel {
+
+// What was said on a connection, for the application to read at any time. Of a long talk the beginning falls away.
+class SessionLog {
+public:
+    static constexpr size_t most = 25'000'000, kept = 20'000'000;
+
+    void append(TextView text) {
+        m_text.change([&](auto& all) {
+            all.append(text);
+            if (all.getSize() > most) all.removeChunk(0, all.getSize() - kept);
+        });
+    }
+    void get(StringBuffer& out) const {
+        m_text.read([&](auto& all) { out.setString(all); });
+    }
+    void clear() {
+        m_text.change([](auto& all) { all.clear(); });
+    }
+
+private:
+    Guarded<StringBuffer> m_text;
+};
+
+}  // namespace quarvel
