@@ -177,6 +177,22 @@ test('changing texts', () => {
   assert.doesNotMatch(page, /utf-8/);
 });
 
+test('more text for the body', () => {
+  const email = new Email();
+  email.AddPlainTextAlternativeBody('plain');
+  email.AddHtmlAlternativeBody('<p>Größe</p>');
+  email.AppendToBody('<p>more</p>');
+  assert.match(email.GetHtmlBody(), /Größe.*more/);
+  assert.equal(email.GetPlainTextBody(), 'plain');
+  email.Body = '<!DOCTYPE html><html lang="de"><body class="a">new</body></html>';
+  assert.match(email.GetHtmlBody(), /new/);
+  assert.equal(email.GetPlainTextBody(), 'plain');
+
+  const file = emailOf('MIME-Version: 1.0', ...part('application/pdf', '%PDF'));
+  file.Body = 'plain';
+  assert.equal(file.GetPlainTextBody(), 'plain');
+});
+
 test('a mail is the same in whatever order it is written', () => {
   const steps = {
     plain: (email) => email.AddPlainTextAlternativeBody('Grüße'), html: (email) => email.AddHtmlAlternativeBody('<html>Grüße</html>'),

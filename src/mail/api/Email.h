@@ -397,6 +397,8 @@ private:
     static bool takePath(const XString& path, XString& out, LogBase& log);
     // Texts; these append
     bool getHtmlBodyText(StringBuffer& out, LogBase& log);
+    bool getBody(StringBuffer& out, LogBase& log);
+    void setBody(const XString& text, bool isHtml, LogBase& log);
     bool getTextBody(TextView mediaType, StringBuffer& out, LogBase& log);
     bool getMbPlainTextBody(TextView charset, DataBuffer& out, LogBase& log);
     bool setTextBody(const DataBuffer& bytes, TextView charset, TextView mediaType, LogBase& log);

@@ -1,6 +1,7 @@
 // The texts of a mail: its body, alternatives, and parts of a type.
 
 #include "api/BinData.h"
+#include "core/Ascii.h"
 #include "core/MethodFrame.h"
 #include "core/Unicode.h"
 #include "mail/api/Email.h"
@@ -24,6 +25,14 @@ void appendText(MimeMessage2& part, StringBuffer& out) {
 
 MimeMessage2* findHtml(MimeMessage2& root) {
     return root.getContentType().equals("text/html") ? &root : findAlternative(root, "text/html");
+}
+
+bool hasTag(std::string_view text, std::string_view opening) {
+    for (size_t at = 0; (at = findIgnoringCase(text, opening, at)) != std::string_view::npos;) {
+        at += opening.size();
+        if (at < text.size() && (text[at] == '>' || isBlank(uint8_t(text[at])))) return true;
+    }
+    return false;
 }
 
 // What the charset lacks becomes a reference.
@@ -112,31 +121,41 @@ bool ClsEmail::setTextBody(const XString& text, TextView mediaType, LogBase& log
     return setTextBody(utf8, "utf-8", mediaType, log);
 }
 
+// True for HTML.
+bool ClsEmail::getBody(StringBuffer& out, LogBase& log) {
+    if (getHtmlBodyText(out, log)) return true;
+    if (!getTextBody("text/plain", out, log) || out.isEmpty()) appendText(m_mail->root(), out);
+    return false;
+}
+
 void ClsEmail::get_Body(XString& out) {
     MethodFrame frame(*this, "Body", MethodFrame::brief);
     StringBuffer text;
-    if (!getHtmlBodyText(text, frame.log()) && (!getTextBody("text/plain", text, frame.log()) || text.isEmpty()))
-        appendText(m_mail->root(), text);
+    getBody(text, frame.log());
     out.takeUtf8Sb(text);
+}
+
+void ClsEmail::setBody(const XString& text, bool isHtml, LogBase& log) {
+    MimeMessage2& root = getEmail2().root();
+    const StringBuffer micalg = root.contentTypeFields().m_micalg, type = root.getContentType();
+    if (isHtml || hasTag(text.view(), "<html") || hasTag(text.view(), "<body"))
+        setTextBody(text, "text/html", log);
+    else
+        setTextBody(text, type.beginsWith("text/") ? TextView(type) : TextView("text/plain"), log);
+    if (!micalg.isEmpty()) root.setMicalg(micalg, log);
 }
 
 void ClsEmail::put_Body(const XString& text) {
     MethodFrame frame(*this, "Body", MethodFrame::brief);
-    MimeMessage2& root = m_mail->root();
-    StringBuffer type = root.getContentType();
-    if (!type.beginsWith("text/")) type = "text/plain";
-    if (text.containsSubstringNoCaseUtf8("<html>") || text.containsSubstringNoCaseUtf8("<body>")) type = "text/html";
-    const StringBuffer micalg = root.contentTypeFields().m_micalg;
-    setTextBody(text, type, frame.log());
-    if (!micalg.isEmpty()) root.setMicalg(micalg, frame.log());
+    setBody(text, false, frame.log());
 }
 
 void ClsEmail::AppendToBody(const XString& text) {
-    CritSecExitor lock(*this);
-    XString body;
-    get_Body(body);
-    body.appendX(text);
-    put_Body(body);
+    MethodFrame frame(*this, "AppendToBody", MethodFrame::brief);
+    StringBuffer body;
+    const bool isHtml = getBody(body, frame.log());
+    body.append(text);
+    setBody(XString(body), isHtml, frame.log());
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {
