@@ -134,4 +134,65 @@ async function addUser(t) {
   return { user, password };
 }
 
-module.exports = { addUser, certificate, freePort, serve, startServer, startSshd };
+// Dovecot, which only root can start: { port, tlsPort, folder, user, password }. The user's mails are in `folder`/mail/`user`.
+// `protocol` is another one than IMAP; `lines` of its configuration come last. With XOAUTH2 the password is the token.
+async function startDovecot(t, { protocol = 'imap', location = 'maildir:~/Maildir', lines = [] } = {}) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'dovecot-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  fs.chmodSync(folder, 0o755);
+  const user = 'mailuser', password = 'se"cret';
+  fs.mkdirSync(path.join(folder, 'mail'));
+  const [owner, group] = ['-u', '-g'].map((which) => Number(execFileSync('id', [which, 'nobody'])));
+  fs.chownSync(path.join(folder, 'mail'), owner, group);
+  fs.writeFileSync(path.join(folder, 'users'), `${user}:{PLAIN}${password}\n`);
+  const tlsPort = await freePort();
+  const server = await startServer(t, 'dovecot', (port) => {
+    fs.writeFileSync(path.join(folder, 'config'), `
+base_dir = ${folder}/run
+state_dir = ${folder}/run
+log_path = ${folder}/log
+protocols = ${protocol}
+listen = 127.0.0.1
+ssl_cert = <${certificate('server.pem')}
+ssl_key = <${certificate('server.key')}
+disable_plaintext_auth = no
+auth_failure_delay = 0
+auth_mechanisms = plain login cram-md5 digest-md5 xoauth2 ${protocol === 'pop3' ? 'apop' : ''}
+mail_location = ${location}
+passdb {
+  driver = passwd-file
+  args = ${folder}/users
+}
+userdb {
+  driver = static
+  args = uid=nobody gid=nogroup home=${folder}/mail/%u
+}
+service ${protocol}-login {
+  inet_listener ${protocol} {
+    port = ${port}
+  }
+  inet_listener ${protocol}s {
+    port = ${tlsPort}
+    ssl = yes
+  }
+}
+service anvil {
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
+}
+protocol imap {
+  mail_plugins = quota imap_quota
+}
+plugin {
+  quota = maildir:User
+  quota_rule = *:storage=1G
+}
+${lines.join('\n')}
+`);
+    return ['-F', '-c', path.join(folder, 'config')];
+  });
+  return { ...server, tlsPort, folder, user, password };
+}
+
+module.exports = { addUser, certificate, freePort, serve, startDovecot, startServer, startSshd };

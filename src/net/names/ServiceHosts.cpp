@@ -43,6 +43,9 @@ void serviceHost(ServiceHost service, StringBuffer& out) {
         {"NewSubmissionHost", "smtp-mail.outlook.com"},
         {"WebMailBadCredentials", "support.google.com/mail/?p=BadCredentials"},
         {"PopHintHost", "pop.gmail.com"},
+        {"ImapTlsHost", "imap.gmail.com"},
+        {"ImapTlsDomain", "gmail.com"},
+        {"ImapPlainDomain", ""},
     };
     auto& known = services[size_t(service)];
     const auto chosen = platform::readSetting("CURRENT_USER/Software/quarvel/ServiceHosts", known.setting);

@@ -16,6 +16,12 @@ public:
     TurnLine(const TurnLine&) = delete;
     TurnLine& operator=(const TurnLine&) = delete;
 
+    // Whether somebody waits: for who has the turn and can give it up.
+    bool isAwaited() const {
+        std::lock_guard lock(m_lock);
+        return !m_waiting.empty();
+    }
+
 private:
     friend class Turn;
     struct Place {
@@ -24,7 +30,7 @@ private:
     };
     bool await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
-    std::mutex m_lock;              // of the rest, held for no wait
+    mutable std::mutex m_lock;      // of the rest, held for no wait
     std::thread::id m_owner;        // nobody's: the line is empty
     int m_depth = 0;                // how often the owner holds it
     std::vector<Place*> m_waiting;  // in the order in which they came

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "core/ClsBase.h"
+#include "mail/imap/MessageNumbers.h"
+
+namespace quarvel {
+
+// Numbers of messages on an IMAP server, in the order in which they were found or added: UIDs, or places in a mailbox.
+class ClsMessageSet final : public ClsBase {
+public:
+    static Ref<ClsMessageSet> create(MessageNumbers numbers, bool hasUids);
+
+    // For other classes
+    MessageNumbers getNumbers() const { return m_numbers.snapshot(); }
+    void setNumbers(MessageNumbers numbers, bool hasUids);
+
+    int get_Count() const {
+        return m_numbers.read([](auto& all) { return int(all.size()); });
+    }
+    bool get_HasUids() const { return m_hasUids; }
+    void put_HasUids(bool hasUids) { m_hasUids = hasUids; }
+
+    bool ContainsId(uint32_t id) const;
+    void InsertId(uint32_t id);  // once
+    void RemoveId(uint32_t id);
+    int64_t GetId(int index) const;  // -1 where there is none
+    void ToCompactString(XString& out) const;
+    void ToCommaSeparatedStr(XString& out) const;
+    bool FromCompactString(const XString& text);
+
+    bool toString(XString& out) override { return (ToCompactString(out), true); }
+    size_t getHeapSize() const override {
+        return m_numbers.read([](auto& all) { return all.capacity() * sizeof(uint32_t); });
+    }
+
+private:
+    Guarded<MessageNumbers> m_numbers;
+    std::atomic<bool> m_hasUids{true};
+};
+
+}  // namespace quarvel

@@ -1,0 +1,359 @@
+#include <algorithm>
+
+#include "mail/imap/ImapSession.h"
+#include "mail/imap/MailboxName.h"
+
+namespace quarvel {
+
+void _qvImap::encodeMailboxName(TextView name, StringBuffer& out, LogBase& log) const {
+    const StringBuffer separator = settings.read([](auto& all) { return all.separator; });
+    quarvel::encodeMailboxName(name, separator, out);
+    log.LogData("mailbox", name);
+    log.LogData("separatorChar", separator);
+    if (!out.equals(name)) log.LogData("utf7EncodedMailboxName", out);
+}
+
+// Selecting
+
+_qvImap::Attempt _qvImap::trySelect(TextView name, bool readOnly, const SocketParams& io, LogBase& log) {
+    const LogContextExitor context(log, "selectMailboxInner");
+    StringBuffer encoded;
+    encodeMailboxName(name, encoded, log);
+    ImapResultSet answer;
+    state.change([](auto& all) { all.numMessages = 0; });
+    m_messageCount = 0;
+    if (!exchange(ImapCommand(readOnly ? "EXAMINE" : "SELECT", "SELECT/EXAMINE").mailbox(encoded), answer, io, log))
+        return Attempt::unanswered;
+    return answer.isOK(true, log) ? Attempt::done : Attempt::refused;
+}
+
+// Servers differ in what stands between the names of a path. One that refuses a name may know it in another form.
+bool _qvImap::selectMailbox(TextView name, bool readOnly, const SocketParams& io, LogBase& log) {
+    if (!checkAuthenticated(log)) return false;
+    const auto separatorIs = [&](const char* text) {
+        return settings.read([&](auto& all) { return all.separator.equals(text); });
+    };
+    const StringBuffer given(name);
+    Attempt result = trySelect(name, readOnly, io, log);
+    for (const char* other : {"/", "."}) {
+        if (result != Attempt::refused || separatorIs(other) || !given.contains(other)) continue;
+        const StringBuffer before = settings.change([&](auto& all) { return std::exchange(all.separator, other); });
+        StringBuffer hint("Retry using ");
+        hint.append2(other, " for the separator char...");
+        log.LogInfo(hint);
+        result = trySelect(name, readOnly, io, log);
+        if (result != Attempt::done) settings.change([&](auto& all) { all.separator = before; });
+    }
+    const char* const own = separatorIs(".") ? "." : separatorIs("/") ? "/" : nullptr;
+    const char* const other = own && *own == '.' ? "/" : ".";
+    if (result == Attempt::refused && own && given.contains(other)) {
+        StringBuffer hint("Retry using "), renamed(given);
+        hint.append3(own, " instead of ", other);
+        hint.append(" in the mailbox path...");
+        log.LogInfo(hint);
+        renamed.replaceChar(uint8_t(*other), uint8_t(*own));
+        result = trySelect(renamed, readOnly, io, log);
+    }
+
+    const bool success = result == Attempt::done;
+    forgetMailbox();  // also one that was selected before
+    if (success) {
+        state.change([&](ImapState& all) {
+            all.isSelected = true;
+            all.isReadOnly = readOnly;
+            all.selectedMailbox.setString(name);
+            all.numMessages = m_messageCount;
+        });
+    } else {
+        log.LogError("Failed to select/examine mailbox");
+        log.LogData("mailbox", name);
+        logRefusal("imapSelectResponse", log);
+    }
+    if (success) readSelectResponse(log);
+    return success;
+}
+
+void _qvImap::readSelectResponse(LogBase& log) {
+    state.change([&](ImapState& all) {
+        const std::string_view text = all.lastResponse.view();
+        const auto valueOf = [&](std::string_view marker) {
+            const size_t at = text.find(marker);
+            if (at == text.npos) return std::string_view();
+            const std::string_view rest = text.substr(at + marker.size(), 33);
+            return rest.substr(0, std::min(rest.find(']'), rest.size()));
+        };
+        const std::string_view modSeq = valueOf("[HIGHESTMODSEQ ");
+        if (modSeq.size() <= 32) all.highestModSeq.setString(modSeq);
+        all.uidNext = StringBuffer(valueOf("[UIDNEXT ")).uintValue();
+        all.uidValidity = StringBuffer(valueOf("[UIDVALIDITY ")).uintValue();
+        log.LogDataUint32("UidNext", all.uidNext);
+        log.LogDataUint32("UidValidity", all.uidValidity);
+    });
+}
+
+bool _qvImap::closeMailbox(TextView responseTag, const SocketParams& io, LogBase& log) {
+    if (!checkSelected(log)) return false;
+    const bool success = command(ImapCommand("CLOSE"), responseTag, io, log);
+    forgetMailbox();
+    return success;
+}
+
+bool _qvImap::expunge(const SocketParams& io, LogBase& log) {
+    if (!checkSelected(log)) return false;
+    if (command(ImapCommand("EXPUNGE"), "imapExpungeResponse", io, log)) return true;
+    if (state.read([](auto& all) { return all.lastResponse.containsNoCase("invalid state"); }))
+        log.LogError(
+            "The 'invalid state' error can happen if no mailbox is selected, or if the mailbox was selected for "
+            "read-only by calling ExamineMailbox.");
+    return false;
+}
+
+// Managing
+
+bool _qvImap::changeMailbox(TextView what, std::span<const TextView> names, TextView failure, TextView responseTag,
+                            const SocketParams& io, LogBase& log) {
+    if (!checkAuthenticated(log)) return false;
+    ImapCommand command(what);
+    for (const TextView name : names) {
+        StringBuffer encoded;
+        encodeMailboxName(name, encoded, log);
+        command.mailbox(encoded);
+    }
+    ImapResultSet answer;
+    if (!exchange(command, answer, io, log)) return false;
+    if (answer.isOK(true, log)) return true;
+    log.LogError(failure);
+    logRefusal(responseTag, log);
+    return false;
+}
+
+bool _qvImap::createMailbox(TextView name, const SocketParams& io, LogBase& log) {
+    return changeMailbox("CREATE", {&name, 1}, "Failed to create mailbox", "imapCreateMailboxResponse", io, log);
+}
+
+bool _qvImap::subscribe(TextView name, bool subscribed, const SocketParams& io, LogBase& log) {
+    return subscribed ? changeMailbox("SUBSCRIBE", {&name, 1}, "Failed to subscribe to mailbox",
+                                      "imapSubscribeResponse", io, log)
+                      : changeMailbox("UNSUBSCRIBE", {&name, 1}, "Failed to unsubscribe to mailbox",
+                                      "imapUnsubscribeResponse", io, log);
+}
+
+// Whether a refused path with "/" is to be tried with dots: only where the server itself uses them. Another mailbox
+// would be deleted or renamed otherwise.
+bool _qvImap::retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log) {
+    const auto hasSlash = [](TextView name) { return name.view().find('/') != std::string_view::npos; };
+    if (std::ranges::none_of(names, hasSlash) || !isConnected()) return false;
+    const ImapState refused = state.snapshot();
+    std::vector<ImapMailbox> root;
+    const bool isDot = listMailboxes("", "", false, root, io, log) &&
+                       settings.read([](auto& all) { return all.separator.equals("."); });
+    if (isDot) log.LogInfo("Retry using . instead of / in the mailbox path...");
+    state.change([&](auto& all) {
+        all.lastResponse = refused.lastResponse;
+        all.lastResponseCode = refused.lastResponseCode;
+        all.lastCommand = refused.lastCommand;
+    });
+    return isDot;
+}
+
+bool _qvImap::deleteMailbox(TextView name, const SocketParams& io, LogBase& log) {
+    const auto attempt = [&](TextView path) {
+        return changeMailbox("DELETE", {&path, 1}, "Failed to delete mailbox...", "imapDeleteResponse", io, log);
+    };
+    if (attempt(name)) return true;
+    if (!retriesWithDots({&name, 1}, io, log)) return false;
+    StringBuffer dotted(name);
+    dotted.replaceChar('/', '.');
+    return attempt(dotted);
+}
+
+bool _qvImap::renameMailbox(TextView from, TextView to, const SocketParams& io, LogBase& log) {
+    const auto attempt = [&](TextView before, TextView after) {
+        const TextView names[] = {before, after};
+        return changeMailbox("RENAME", names, "Failed to rename mailbox...", "imapRenameResponse", io, log);
+    };
+    const TextView names[] = {from, to};
+    if (attempt(from, to)) return true;
+    if (!retriesWithDots(names, io, log)) return false;
+    StringBuffer dottedFrom(from), dottedTo(to);
+    dottedFrom.replaceChar('/', '.');
+    dottedTo.replaceChar('/', '.');
+    return attempt(dottedFrom, dottedTo);
+}
+
+// Listing
+
+static bool isAscii(TextView text) { return StringBuffer(text).is7bit(); }
+
+bool _qvImap::listMailboxes(TextView reference, TextView pattern, bool subscribedOnly, std::vector<ImapMailbox>& found,
+                            const SocketParams& io, LogBase& log) {
+    const LogContextExitor context(log, "listMailboxes");
+    log.LogDataBool("bSubscribedOnly", subscribedOnly);
+    log.LogData("reference", reference);
+    StringBuffer encodedReference(reference), encodedPattern;
+    // References mostly come as the server wrote them.
+    if (!isAscii(reference)) encodeMailboxName(reference, encodedReference, log);
+    encodeMailboxName(pattern, encodedPattern, log);
+    const char* const name = subscribedOnly ? "LSUB" : "LIST";
+    ImapCommand list(name, "LIST/LSUB");
+    list.mailbox(encodedReference).mailbox(encodedPattern);
+    ImapResultSet answer;
+    if (!exchange(list, answer, io, log) || !answer.isOK(true, log)) return false;
+    for (const ImapLine& line : answer.lines) {
+        ImapTokens tokens(line);
+        if (tokens.next() != ImapTokens::atom || tokens.text().view() != "*") continue;
+        tokens.next();
+        const StringBuffer kind(tokens.text());
+        if (!kind.equalsNoCase("LIST") && !kind.equalsNoCase("LSUB")) continue;
+        ImapMailbox mailbox;
+        if (tokens.peek() == ImapTokens::open) {
+            tokens.next();
+            while (tokens.next() != ImapTokens::close && tokens.kind() != ImapTokens::end)
+                if (!mailbox.hasFlag(tokens.text())) mailbox.flags.emplace_back(tokens.text());
+        }
+        tokens.next();
+        if (tokens.text().size() == 1) settings.change([&](auto& all) { all.separator.setString(tokens.text()); });
+        // A name without quotes may have parentheses, though it should not.
+        if (tokens.peek() == ImapTokens::quoted || tokens.peek() == ImapTokens::literal) {
+            tokens.next();
+            decodeMailboxName(tokens.text(), mailbox.name);
+        } else {
+            StringBuffer rest(line.text.view().substr(tokens.position()));
+            rest.trim();
+            decodeMailboxName(rest, mailbox.name);
+        }
+        found.push_back(std::move(mailbox));
+    }
+    return true;
+}
+
+// Figures
+
+bool _qvImap::getMailboxStatus(TextView name, StringBuffer& xml, const SocketParams& io, LogBase& log) {
+    if (!checkAuthenticated(log)) return false;
+    StringBuffer encoded;
+    encodeMailboxName(name, encoded, log);
+    ImapCommand status("STATUS");
+    status.mailbox(encoded).add("(MESSAGES RECENT UIDNEXT UIDVALIDITY UNSEEN)");
+    ImapResultSet answer;
+    if (!command(status, answer, "imapStatusResponse", io, log)) return false;
+    xml.setString("<status");
+    for (const ImapLine& line : answer.lines) {
+        if (!line.text.beginsWithNoCase("* STATUS ")) continue;
+        ImapTokens tokens(line, 9);
+        tokens.next();  // the name
+        while (tokens.peek() == ImapTokens::atom) tokens.next();
+        if (tokens.next() != ImapTokens::open) {
+            log.LogError("unexpected response.");
+            log.LogDataTrimmed("responseLine", line.text);
+            xml.clear();
+            return false;
+        }
+        std::vector<std::pair<StringBuffer, uint32_t>> counts;
+        while (tokens.next() == ImapTokens::atom) {
+            StringBuffer item(tokens.text());
+            item.toLowerCase();
+            tokens.next();
+            counts.emplace_back(item, StringBuffer(tokens.text()).uintValue());
+        }
+        for (const char* item : {"messages", "recent", "uidnext", "uidvalidity", "unseen"})
+            for (const auto& [own, count] : counts) {
+                if (!own.equals(item)) continue;
+                xml.append3(" ", item, "=\"");
+                xml.appendUInt32(count);
+                xml.append("\"");
+                break;
+            }
+        break;
+    }
+    xml.append(" />");
+    return true;
+}
+
+// Quotas (RFC 2087)
+
+static void appendJsonText(TextView text, StringBuffer& json) {
+    json.append("\"");
+    json.appendJsonEscaped(text);
+    json.append("\"");
+}
+
+static void appendJsonNumber(TextView text, StringBuffer& json) {
+    const StringBuffer number(text);
+    if (number.isDecimalNumber(false))
+        json.append(number);
+    else
+        appendJsonText(number, json);
+}
+
+bool _qvImap::quotaCommand(const ImapCommand& quota, StringBuffer& json, const SocketParams& io, LogBase& log) {
+    ImapResultSet answer;
+    if (!command(quota, answer, "imapQuotaResponse", io, log)) return false;
+    json.setString("{");
+    for (const ImapLine& line : answer.lines) {
+        if (!line.text.beginsWithNoCase("* QUOTA")) continue;
+        ImapTokens tokens(line, 2);
+        tokens.next();
+        StringBuffer member(tokens.text());
+        member.toUpperCase();
+        if (json.getSize() > 1) json.append(",");
+        appendJsonText(member, json);
+        json.append(":{");
+        tokens.next();
+        if (member.equals("QUOTAROOT")) {
+            json.append("\"mailbox\":");
+            appendJsonText(tokens.text(), json);
+            tokens.next();
+            json.append(",\"root\":");
+            appendJsonText(tokens.text(), json);
+        } else {
+            const StringBuffer root(tokens.text());
+            if (tokens.next() == ImapTokens::open && tokens.next() == ImapTokens::atom) {
+                json.append("\"root\":");
+                appendJsonText(root, json);
+                json.append(",\"resource\":");
+                appendJsonText(tokens.text(), json);
+                for (const char* name : {",\"used\":", ",\"max\":"}) {
+                    tokens.next();
+                    json.append(name);
+                    appendJsonNumber(tokens.text(), json);
+                }
+            }
+        }
+        json.append("}");
+    }
+    json.append("}");
+    return true;
+}
+
+bool _qvImap::getQuota(TextView root, StringBuffer& json, const SocketParams& io, LogBase& log) {
+    return quotaCommand(ImapCommand("GETQUOTA").quoted(root), json, io, log);
+}
+
+// The name may come as the server wrote it, and with its quotes.
+bool _qvImap::getQuotaRoot(TextView mailbox, StringBuffer& json, const SocketParams& io, LogBase& log) {
+    const StringBuffer given(mailbox);
+    StringBuffer encoded;
+    if (!isAscii(mailbox)) encodeMailboxName(mailbox, encoded, log);
+    const bool isQuoted = given.getSize() > 1 && given.beginsWith("\"") && given.endsWith("\"");
+    ImapCommand quota("GETQUOTAROOT");
+    if (!encoded.isEmpty())
+        quota.mailbox(encoded);
+    else if (isQuoted)
+        quota.add(given);
+    else
+        quota.quoted(given);
+    return quotaCommand(quota, json, io, log);
+}
+
+bool _qvImap::setQuota(TextView root, TextView resource, int limit, const SocketParams& io, LogBase& log) {
+    StringBuffer list("(");
+    list.append2(resource, " ");
+    list.appendInt(limit);
+    list.append(")");
+    ImapResultSet answer;
+    if (!exchange(ImapCommand("SETQUOTA").quoted(root).add(list), answer, io, log)) return false;
+    return answer.isOK(true, log) || fail(log, "Response did not indicate success.");
+}
+
+}  // namespace quarvel

@@ -1,0 +1,334 @@
+#include "mail/imap/ImapSession.h"
+
+#include <algorithm>
+
+#include "mail/imap/MailboxName.h"
+#include "net/names/ServiceHosts.h"
+
+namespace quarvel {
+
+_qvImap::~_qvImap() {
+    if (const Ref<Socket2> connection = this->connection())
+        connection->sockCloseNoLog(Socket2::Closing::quick, pollOnce);
+}
+
+bool _qvImap::isConnected() const {
+    LogNull log;
+    const Ref<Socket2> connection = this->connection();
+    return connection && connection->isConnected(log);
+}
+
+bool _qvImap::isLoggedIn() const {
+    return state.read([](auto& all) { return all.isAuthenticated || !all.loggedInUser.isEmpty(); }) ||
+           settings.read([](auto& all) { return all.authMethod.equalsIgnoreCaseUtf8("NONE"); });
+}
+
+bool _qvImap::checkAuthenticated(LogBase& log) const {
+    const bool connected = isConnected();
+    if (connected && isLoggedIn()) return true;
+    log.LogError(connected ? "Connected to an IMAP server, but not logged in." : "Not connected to an IMAP server.");
+    return fail(log, "Not in the authenticated state");
+}
+
+bool _qvImap::checkSelected(LogBase& log) const {
+    if (!checkAuthenticated(log)) return false;
+    return state.read([](auto& all) { return all.isSelected; }) || fail(log, "Not in the selected state");
+}
+
+bool _qvImap::hasConnection(LogBase& log) const {
+    return m_talk.has_value() || fail(log, "No connection to IMAP server.");
+}
+
+// The session log
+
+void _qvImap::addToSessionLog(const char* header, TextView text) {
+    constexpr size_t most = 25'000'000, kept = 20'000'000;
+    if (!settings.read([](auto& all) { return all.keepSessionLog; })) return;
+    m_sessionLog.change([&](StringBuffer& all) {
+        if (header) {
+            if (!all.isEmpty() && all.lastChar() != '\n') all.appendCrlf();
+            all.append(header);
+        }
+        all.append(text);
+        if (all.getSize() > most) all.removeChunk(0, all.getSize() - kept);
+    });
+}
+
+bool _qvImap::failNoted(TextView text, LogBase& log) {
+    addToSessionLog("----ERROR----\r\n", text);
+    return fail(log, text);
+}
+
+static void tell(const char* what, TextView line, const SocketParams& io, LogBase& log) {
+    const StringBuffer text(line);
+    if (io.monitor()) io.monitor()->progressInfo(what, text.getString());
+    if (log.isVerbose()) log.LogDataTrimmed(what, text);
+}
+
+void _qvImap::said(TextView line, const SocketParams& io, LogBase& log) {
+    addToSessionLog(m_continuesRequest ? nullptr : "----IMAP REQUEST----\r\n", line);
+    addToSessionLog(nullptr, "\r\n");
+    tell("ImapCmdSent", line, io, log);
+}
+
+void _qvImap::heard(TextView line, const SocketParams& io, LogBase& log) {
+    const TextView shown = std::exchange(m_hidesAnswer, false) && line.view().starts_with('+') ? "+ ..." : line;
+    addToSessionLog(nullptr, shown);
+    addToSessionLog(nullptr, "\r\n");
+    tell("ImapCmdResp", shown, io, log);
+}
+
+// Commands
+
+void _qvImap::getNextTag(StringBuffer& tag) {
+    for (int i = 3; i >= 0; --i) {
+        if (++m_tag[i] <= 'z') break;
+        m_tag[i] = 'a';
+    }
+    tag.setString(m_tag);
+}
+
+bool _qvImap::sendCommand(const ImapCommand& command, ImapResultSet& answer, bool& isAnswered, const SocketParams& io,
+                          LogBase& log) {
+    constexpr std::string_view forbidden("\r\n\0", 3);
+    if (!hasConnection(log)) return false;
+    for (const ImapCommand::Piece& piece : command.m_pieces)
+        if (piece.line.view().find_first_of(forbidden) != std::string_view::npos)
+            return fail(log, "A command cannot have a line end or a zero byte in it.");
+    getNextTag(answer.tag);
+    StringBuffer shown;
+    shown.append2(answer.tag, " ");
+    command.getShown(shown);
+    state.change([&](auto& all) { all.lastCommand.setString(shown); });
+
+    m_talk->setTimeoutMs(settings.read([](auto& all) { return all.readTimeoutMs; }));
+    m_continuesRequest = false;
+    for (const ImapCommand::Piece& piece : command.m_pieces) {
+        StringBuffer line, told;
+        line.setSecure(true);
+        if (!m_continuesRequest) {
+            line.append2(answer.tag, " ");
+            told.append2(answer.tag, " ");
+        }
+        line.append(piece.line);
+        told.append(piece.shown);
+        if (!m_talk->send(line, told, io, log)) {
+            log.LogData("ImapCommand", shown);
+            StringBuffer what("Failed to send ");
+            what.append2(command.name(), " command");
+            return failNoted(what, log);
+        }
+        m_continuesRequest = true;
+        if (!piece.hasLiteral) continue;
+        if (!receiveAnswer(answer, Until::continuation, io, log)) return false;
+        isAnswered = answer.getTaggedLine() != nullptr;
+        if (isAnswered) return true;  // refused
+        if (!sendLiteral(piece.literal(), io, log)) return failNoted("Failed to send to IMAP server.", log);
+        addToSessionLog("----IMAP REQUEST----\r\n", piece.shownLiteral);
+    }
+    return true;
+}
+
+// What is large counts as progress.
+bool _qvImap::sendLiteral(std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log) {
+    constexpr size_t large = 2048;
+    if (bytes.size() <= large) return m_talk->sendBytes(bytes, io, log);
+    return m_talk->connection().output().writeBytes(bytes.data(), bytes.size(), io, log) ||
+           m_talk->end("Failed to send a literal.", io, log);
+}
+
+// Literals stand in untagged data alone. In what the server says to people, braces are text.
+static bool announcesLiteral(std::string_view line, std::string_view end, uint64_t& size) {
+    if (!line.starts_with("* ") || !end.ends_with('}')) return false;
+    for (const char* status : {"OK", "NO", "BAD", "BYE", "PREAUTH"}) {
+        const std::string_view word = line.substr(2, line.find_first_of(" ", 2) - 2);
+        if (StringBuffer(word).equalsNoCase(status)) return false;
+    }
+    const size_t brace = end.rfind('{');
+    if (brace == std::string_view::npos) return false;
+    std::string_view digits = end.substr(brace + 1, end.size() - brace - 2);
+    if (digits.ends_with('+')) digits.remove_suffix(1);
+    if (digits.empty() || digits.size() > 18 || digits.find_first_not_of("0123456789") != std::string_view::npos)
+        return false;
+    size = uint64_t(StringBuffer(digits).int64Value());
+    return true;
+}
+
+bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const SocketParams& io, LogBase& log) {
+    for (StringBuffer piece;;) {
+        if (!m_talk->receiveLine(piece, io, log)) return false;
+        if (piece.lastChar() == '\r') piece.shorten(1);  // some servers end lines with CR CR LF
+        line.text.append(piece);
+        uint64_t size = 0;
+        if (!announcesLiteral(line.text.view(), piece.view(), size)) break;
+
+        _qvOutput* const target = answer.literalTarget ? answer.literalTarget(line, size) : nullptr;
+        const size_t marker = line.text.getSize() - (piece.getSize() - piece.view().rfind('{'));
+        const size_t begin = line.text.getSize() + 2;
+        if (target) {
+            line.text.appendCrlf();
+            if (!m_talk->receiveBytes(size, *target, io, log)) return false;
+            StringBuffer count("(");
+            count.appendUInt64(size);
+            count.append(" bytes)");
+            heard(count, io, log);
+        } else {
+            if (size > longestLine || begin > longestLine - size)
+                return m_talk->end("The server sends too long a line.", io, log);
+            DataBuffer bytes;
+            OutputDataBuffer out(bytes);
+            if (!m_talk->receiveBytes(size, out, io, log)) return false;
+            line.text.appendCrlf();
+            line.text.append(bytes.text());
+            addToSessionLog(nullptr, bytes.text());
+        }
+        line.literals.push_back({marker, begin, line.text.getSize()});
+    }
+    uint32_t number = 0;
+    TextView rest;
+    if (line.getNumbered(number, rest)) {
+        const StringBuffer word(rest);
+        if (word.equalsNoCase("EXISTS")) m_messageCount = number;
+        if (word.equalsNoCase("EXPUNGE") && m_messageCount) --m_messageCount;
+    }
+    return true;
+}
+
+bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketParams& io, LogBase& log) {
+    constexpr size_t most = size_t(1) << 30;
+    size_t size = 0;
+    StringBuffer marker(answer.tag), idleMarker(m_idleTag);
+    marker.appendChar(' ');
+    idleMarker.appendChar(' ');
+    addToSessionLog("----IMAP RESPONSE----\r\n", "");
+    for (;;) {
+        ImapLine line;
+        if (io.queryAbort(log)) {
+            failNoted("Aborted when getting response lines from IMAP server.", log);
+            return m_talk->end("The rest of the answer is lost.", io, log);
+        }
+        if (!receiveLine(line, answer, io, log))
+            return failNoted("Failed to get next response line from IMAP server.", log);
+        if (line.isUntagged() && answer.reader && answer.reader(line)) continue;
+
+        const bool isTagged = line.text.beginsWith(marker);
+        const bool asksForMore = line.text.beginsWith("+");
+        // A server in IDLE takes any line for its end, and mostly refuses the command.
+        const bool endsIdle = !isTagged && !m_idleTag.isEmpty() && line.text.beginsWith(idleMarker);
+        size += line.text.getSize() + sizeof line;
+        answer.lines.push_back(std::move(line));
+        if (isTagged || (asksForMore && until == Until::continuation)) return true;
+        if (endsIdle) {
+            ImapResultSet idle;
+            idle.tag.takeSb(m_idleTag);
+            idle.lines.push_back(answer.lines.back());
+            if (idle.isOK(false, log)) continue;
+            log.LogError("The server was in the IDLE state. IdleDone has to come first.");
+            answer.tag.takeSb(idle.tag);
+            return true;
+        }
+        if (size > most) return m_talk->end("The server's answer has no end.", io, log);
+    }
+}
+
+void _qvImap::setLastResponse(const ImapResultSet& answer) {
+    StringBuffer text;
+    answer.getText(text);
+    setLastResponse(text);
+}
+
+void _qvImap::setLastResponse(const StringBuffer& text) {
+    const std::string_view all = text.view();
+    const size_t begin = all.find('[');
+    const size_t end = begin == std::string_view::npos ? begin : all.find(']', begin);
+    state.change([&](auto& now) {
+        now.lastResponse.setString(text);
+        now.lastResponseCode.setString(end == std::string_view::npos ? "" : all.substr(begin + 1, end - begin - 1));
+    });
+}
+
+bool _qvImap::exchange(const ImapCommand& command, ImapResultSet& answer, const SocketParams& io, LogBase& log) {
+    bool isAnswered = false;
+    const bool success = sendCommand(command, answer, isAnswered, io, log) &&
+                         (isAnswered || receiveAnswer(answer, Until::tagged, io, log));
+    setLastResponse(answer);
+    return success;
+}
+
+bool _qvImap::command(const ImapCommand& command, TextView responseTag, const SocketParams& io, LogBase& log) {
+    ImapResultSet answer;
+    return this->command(command, answer, responseTag, io, log);
+}
+
+bool _qvImap::command(const ImapCommand& command, ImapResultSet& answer, TextView responseTag, const SocketParams& io,
+                      LogBase& log) {
+    if (!exchange(command, answer, io, log)) return false;
+    if (answer.isOK(true, log)) return true;
+    logRefusal(responseTag, log);
+    return false;
+}
+
+void _qvImap::logRefusal(TextView responseTag, LogBase& log) const {
+    const StringBuffer response = state.read([](auto& all) { return all.lastResponse; });
+    log.LogDataTrimmed(responseTag, response);
+    if (!response.containsNoCase("Invalid state")) return;
+    for (const char* line : {
+             "An IMAP session can be in one of four states:",
+             "1) Not Authenticated State: The state after initially connecting.",
+             "2) Authenticated State: The state after successful authentication.",
+             "3) Selected State: The state after selecting a mailbox.",
+             "4) Logout State: The state after sending a Logout command.",
+             "The \"invalid state\" error means the session is not in a valid state for the given command.",
+             "Perhaps authentication failed or has not yet happened, or a mailbox has not yet been selected (or the "
+             "mailbox selection failed).",
+         })
+        log.LogError(line);
+}
+
+// Of a login, everybody but the server gets the first word alone.
+bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answer, const SocketParams& io,
+                             LogBase& log) {
+    constexpr const char* replaceNulls = "[replace-nulls]";
+    if (text.empty() || !hasConnection(log)) return false;
+    getNextTag(answer.tag);
+    StringBuffer given;
+    given.setSecure(true);
+    given.append({reinterpret_cast<const char*>(text.data()), text.size()});
+    given.trim();
+    const StringBuffer word(given.view().substr(0, given.view().find(' ')));
+    const bool isLogin = word.equalsNoCase("LOGIN") || word.beginsWithNoCase("AUTH");
+
+    StringBuffer shown(answer.tag), line(answer.tag);
+    line.setSecure(true);
+    shown.append2(" ", isLogin ? TextView(word) : TextView(given));
+    state.change([&](auto& all) { all.lastCommand.setString(shown); });
+    if (given.beginsWith(replaceNulls)) {
+        given.replaceFirstOccurrence(replaceNulls, "", false);
+        given.replaceAllWithChar("<NULL>", 0);
+    }
+    line.append3(" ", given, "\r\n");
+    m_continuesRequest = false;
+    said(shown, io, log);
+    m_talk->setTimeoutMs(settings.read([](auto& all) { return all.readTimeoutMs; }));
+    const bool success =
+        m_talk->sendBytes({reinterpret_cast<const uint8_t*>(line.getString()), line.getSize()}, io, log) &&
+        receiveAnswer(answer, Until::tagged, io, log);
+    setLastResponse(answer);
+    if (isLogin) {
+        const bool isAccepted = success && answer.isOK(false, log);
+        log.LogInfo(isAccepted ? "Looks like authentication was successful.."
+                               : "Looks like authentication was NOT successful..");
+        state.change([&](auto& all) { all.isAuthenticated = isAccepted; });
+    }
+    return success;
+}
+
+bool _qvImap::noop(const SocketParams& io, LogBase& log) {
+    return checkAuthenticated(log) && command(ImapCommand("NOOP"), "imapNoopResponse", io, log);
+}
+
+bool _qvImap::capability(const SocketParams& io, LogBase& log) {
+    return command(ImapCommand("CAPABILITY"), "imapCapabilityResponse", io, log);
+}
+
+}  // namespace quarvel

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/TextView.h"
+
+namespace quarvel {
+
+class StringBuffer;
+
+// Numbers of messages, in any order: UIDs, or places in a mailbox.
+using MessageNumbers = std::vector<uint32_t>;
+
+// Appends "1:3,7": a run is written by its ends. The numbers keep their order.
+void writeMessageSet(const MessageNumbers& numbers, StringBuffer& out);
+// The same in texts of at most so many numbers each (0: all in one).
+std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t mostNumbers);
+// Replaces the numbers. False where a text is no set; what was read up to there is kept.
+bool readMessageSet(TextView text, MessageNumbers& numbers);
+
+}  // namespace quarvel
