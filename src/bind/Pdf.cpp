@@ -14,6 +14,7 @@ static constexpr Member members[] = {
     property<&ClsPdf::get_NumSignatures>("NumSignatures"),
     property<&ClsPdf::get_UncommonOptions, &ClsPdf::put_UncommonOptions>("UncommonOptions"),
     method<&ClsPdf::AddSigningCert>("AddSigningCert"),
+    method<&ClsPdf::GetDss>("GetDss"),
     method<&ClsPdf::GetSignerCert>("GetSignerCert"),
     method<&ClsPdf::LastJsonData>("LastJsonData"),
     method<&ClsPdf::LoadBd>("LoadBd"),
@@ -22,6 +23,7 @@ static constexpr Member members[] = {
     method<&ClsPdf::SetSignatureJpeg>("SetSignatureJpeg"),
     method<&ClsPdf::SetSigningCert>("SetSigningCert"),
     method<&ClsPdf::SetSigningCert2>("SetSigningCert2"),
+    method<&ClsPdf::SignPdf>("SignPdf", withAsync),
     method<&ClsPdf::VerifySignature>("VerifySignature"),
 };
 

@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "pdf/PdfDocument.h"
+#include "pdf/PdfText.h"
 
 namespace quarvel {
 
@@ -142,19 +143,6 @@ private:
 };
 
 }  // namespace
-
-StringBuffer pdfTextToUtf8(std::string_view bytes) {
-    XString text;
-    if (bytes.starts_with("\xFE\xFF")) {
-        DataBuffer units;
-        units.append(bytes.data() + 2, bytes.size() - 2);
-        text.setFromEncoded(1201, units, nullptr);
-    } else {
-        if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
-        text.setFromAnsi(bytes);
-    }
-    return StringBuffer(text.view());
-}
 
 bool writeObjectJson(_qvPdf& pdf, _qvPdfIndirectObj& object, TextView key, PdfJsonForm form, StringBuffer& out,
                      LogBase& log) {

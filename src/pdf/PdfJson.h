@@ -6,9 +6,6 @@ namespace quarvel {
 
 // Objects as JSON, for reports.
 
-// A text of a document: UTF-16 with its mark, UTF-8, or else code page 1252.
-StringBuffer pdfTextToUtf8(std::string_view bytes);
-
 struct PdfJsonForm {
     // A value in an array or a dictionary stands alone, another one with its kind: {"name":"/Sig"}.
     bool isInContainer = false;

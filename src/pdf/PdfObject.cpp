@@ -125,8 +125,7 @@ _qvPdfDict* _qvPdfObject2::loadDictionary(_qvPdf& pdf, LogBase& log) {
 
 bool _qvPdfObject2::loadStreamDict(_qvPdf& pdf, LogBase& log) {
     if (kind != PdfKind::stream) return false;
-    if (!loadDictionary(pdf, log)) return logPdfParseError(log, 11001);
-    return dataLength > 0;
+    return loadDictionary(pdf, log) || logPdfParseError(log, 11001);
 }
 
 bool _qvPdfObject2::decodeStreamData2(_qvPdf& pdf, PdfOtherFilters others, DataBuffer& buffer,

@@ -40,7 +40,7 @@ public:
     // The dictionary of a dictionary or a stream. It is read at the first call and belongs to the object: changes in
     // it stay, and are written when the object has its own value. Null when there is none.
     virtual _qvPdfDict* loadDictionary(_qvPdf& pdf, LogBase& log) = 0;
-    // Whether it is a stream with a dictionary, and with data when these lie in the file.
+    // Whether it is a stream with a dictionary.
     virtual bool loadStreamDict(_qvPdf& pdf, LogBase& log) = 0;
 
     // A stream's data, decrypted and unpacked. They come as a view: of the file, of the object's own value, or of the

@@ -9,6 +9,7 @@
 #include "crypto/pk/RsaEngine.h"
 #include "pdf/PdfJson.h"
 #include "pdf/PdfScan.h"
+#include "pdf/PdfText.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/Pkcs7.h"
 

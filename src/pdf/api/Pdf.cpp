@@ -3,9 +3,11 @@
 #include "api/BinData.h"
 #include "core/MethodFrame.h"
 #include "core/ProgressMonitor.h"
-#include "http/api/Http.h"
+#include "io/FileSys.h"
 #include "json/api/JsonObject.h"
+#include "pdf/PdfDss.h"
 #include "pki/api/Cert.h"
+#include "pki/x509/Ocsp.h"
 
 namespace quarvel {
 
@@ -83,6 +85,92 @@ bool ClsPdf::GetSignerCert(int index, ClsCert& cert) {
                                 : fail(log, "No last signer certs object found."));
 }
 
+bool ClsPdf::GetDss(ClsJsonObject& json) {
+    MethodFrame frame(*this, "GetDss");
+    StringBuffer report;
+    json.clearJson();
+    return frame.finish(getDssJson(m_pdf, report, frame.log()) && json.loadJson(report, frame.log()));
+}
+
+// Signing
+
+bool ClsPdf::SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEvent* progress) {
+    MethodFrame frame(*this, "SignPdf");
+    ProgressMonitor monitor(*this, progress);
+    DataBuffer out;
+    return frame.finish(sign(options, out, &monitor, frame.log()) && FileSys::writeFileDb(outPath, out, frame.log()));
+}
+
+bool ClsPdf::sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
+    if (!m_signatures) return fail(log, "No PDF is loaded.");
+    const Ref<ClsHttp> http = m_http ? m_http : ClsHttp::createNewCls();
+    PdfSigners signers;
+    signers.certificates = m_signingCerts;
+    signers.store = getSystemCerts();
+    signers.cades.timestampClient = http->timestampClient();
+    signers.revocationClient = http->revocationClient();
+    signers.jpeg.appendDb(m_jpeg);
+    _qvPdfPage page;
+    return (!options.boolOf("ltvOcsp", log) || collectRevocations(signers, io, log)) &&
+           findSigningPage(options, page, log) && signPdf(m_pdf, *m_signatures, options, page, signers, out, io, log);
+}
+
+bool ClsPdf::collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogBase& log) {
+    bool success = true;
+    for (const auto& certificate : signers.certificates) {
+        const auto issuer = signers.store->sysCertsFindIssuer(*certificate, log);
+        if (!issuer) {
+            if (!certificate->isIssuerSelf())
+                log.LogInfo("Unable to find the issuer certificate for a signing certificate.");
+            continue;
+        }
+        StringBuffer url;
+        DataBuffer crl, reply;
+        if (certificate->getCrlDistPointUrl(url, log) && signers.revocationClient->fetchCrl(url, crl, io, log)) {
+            log.LogDataInt64("crlSize", int64_t(crl.getSize()));
+            // Long lists would make each signature as long.
+            const bool isDer = crl.byteAt(0) == 0x30 && (crl.byteAt(1) == 0x82 || crl.byteAt(1) == 0x83);
+            if (crl.getSize() > 20 && crl.getSize() <= 65536 && isDer)
+                signers.cades.crls.push_back(std::move(crl));
+            else if (!isDer)
+                log.LogError("Unexpected CRL contents");
+        }
+        url.clear();
+        if (!certificate->getOcspUrl(url, log) || url.isEmpty()) continue;
+        LogContextExitor context(log, "OCSP_request");
+        log.LogDataSb("ocspUrl", url);
+        switch (askOcspResponder(*signers.revocationClient, url, *certificate, *issuer, reply, io, log)) {
+            case ocspGood:
+                log.LogInfo("OCSP reply indicates certificate status is Good.");
+                signers.cades.ocspResponses.push_back(std::move(reply));
+                continue;
+            case ocspRevoked:
+                log.LogError("OCSP reply indicates certificate status is Revoked.");
+                break;
+            case ocspUnknown:
+                log.LogError("OCSP reply indicates certificate status is Unknown.");
+                break;
+            default:
+                log.LogError("Failed to do OCSP check for this certificate.");
+        }
+        success = false;
+    }
+    return success || fail(log, "OCSP check(s) failed.");
+}
+
+bool ClsPdf::findSigningPage(ClsJsonObject& options, _qvPdfPage& page, LogBase& log) {
+    if (options.boolOf("appearance.fillUnsignedSignatureField", log)) {
+        const auto& fields = m_signatures->unsignedFields();
+        if (fields.empty()) return fail(log, "Failed to find unsigned signature field.");
+        return m_pdf.getPage(fields[0].page, page, log) ||
+               fail(log, "Failed to get PDF page for unsigned signature field.");
+    }
+    const int number = std::max(options.intOf("page", log), 1);
+    log.LogDataLong("page", number);
+    auto object = m_pdf.getPageObject(number - 1, log);
+    return (object && page.setPageObject(m_pdf, std::move(object), log)) || fail(log, "Failed to get PDF page.");
+}
+
 // Who signs
 
 bool ClsPdf::addSigningCert(ClsCert& cert, LogBase& log) {
@@ -118,8 +206,7 @@ bool ClsPdf::SetSigningCert2(ClsCert& cert, ClsPrivateKey& key) {
 
 void ClsPdf::SetHttpObj(ClsHttp& http) {
     MethodFrame frame(*this, "SetHttpObj", MethodFrame::brief);
-    m_timestampClient = http.timestampClient();
-    m_revocationClient = http.revocationClient();
+    m_http = Ref(&http);
 }
 
 bool ClsPdf::SetSignatureJpeg(ClsBinData& jpeg) {

@@ -3,20 +3,17 @@
 #include <optional>
 
 #include "core/ClsBase.h"
-#include "pdf/PdfSignatures.h"
-#include "pki/cms/RevocationClient.h"
-#include "pki/cms/TimestampClient.h"
-#include "pki/x509/SystemCerts.h"
+#include "http/api/Http.h"
+#include "pdf/PdfSigning.h"
 
 namespace quarvel {
 
 class ClsBinData;
 class ClsCert;
-class ClsHttp;
 class ClsJsonObject;
 class ClsPrivateKey;
 
-// A PDF document whose signatures are checked.
+// A PDF document, whose signatures are checked, and which is signed into a new file.
 //
 // A valid signature says that the document, up to where the signature covers it, is as it was signed. Whom to trust,
 // his certificate tells.
@@ -33,6 +30,9 @@ public:
     bool VerifySignature(int index, ClsJsonObject& sigInfo, ProgressEvent* progress);
     bool GetSignerCert(int index, ClsCert& cert);
 
+    bool GetDss(ClsJsonObject& json);
+
+    bool SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEvent* progress);
     bool AddSigningCert(ClsCert& cert);
     bool SetSigningCert(ClsCert& cert);
     bool SetSigningCert2(ClsCert& cert, ClsPrivateKey& key);
@@ -42,6 +42,10 @@ public:
 private:
     bool finishLoading(bool loaded, LogBase& log);
     bool addSigningCert(ClsCert& cert, LogBase& log);
+    bool sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io, LogBase& log);
+    bool findSigningPage(ClsJsonObject& options, _qvPdfPage& page, LogBase& log);
+    // What authorities say of the signers: replies and lists that the signature carries
+    bool collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogBase& log);
 
     _qvPdf m_pdf;
     std::optional<PdfSignatures> m_signatures;  // of the document that is loaded
@@ -49,8 +53,7 @@ private:
     std::atomic<size_t> m_heapSize{0};
 
     CertificateIndex::List m_signingCerts;
-    Ref<TimestampClient> m_timestampClient;
-    Ref<RevocationClient> m_revocationClient;
+    Ref<ClsHttp> m_http;  // none: a new one for each signing
     DataBuffer m_jpeg;
 };
 

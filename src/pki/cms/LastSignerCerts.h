@@ -24,6 +24,7 @@ public:
     int get_NumTstCerts() const { return int(m_timestampCerts.size()); }
     Ref<Certificate> getSignerCertificate(int index) const;  // none outside
     Ref<Certificate> getTstCert(int index) const;            // of the time stamp's signers
+    Ref<SystemCerts> store() const { return m_store; }       // has their issuers; none before a check
     // The time that the signer claims, in UTC.
     bool getSignatureSigningTime(int index, QuarvelSysTime& out, LogBase& log) const;
     bool hasSignatureSigningTime(int index, LogBase& log) const;
@@ -40,7 +41,7 @@ private:
     };
     std::vector<Signer> m_signers;
     CertificateIndex::List m_timestampCerts;
-    Ref<SystemCerts> m_store;  // has their issuers
+    Ref<SystemCerts> m_store;
 };
 
 }  // namespace quarvel

@@ -1,0 +1,388 @@
+#include "pdf/PdfAppearance.h"
+
+#include <algorithm>
+
+#include "core/LogBase.h"
+#include "json/api/JsonObject.h"
+#include "pdf/PdfForm.h"
+#include "pdf/PdfIcons.h"
+#include "pdf/PdfText.h"
+
+namespace quarvel {
+
+namespace {
+
+// A rectangle by its edges, whichever corners name it.
+struct Box {
+    double left = 0, bottom = 0, right = 0, top = 0;
+
+    double width() const { return right - left; }
+    double height() const { return top - bottom; }
+    bool contains(double x, double y) const { return x >= left && x <= right && y >= bottom && y <= top; }
+};
+bool readBox(const _qvPdfDict& dictionary, TextView key, Box& out, LogBase& log) {
+    std::vector<double> r;
+    if (!dictionary.hasKey(key) || !dictionary.getDictArrayFloatValues(key, 4, r, log) || r.size() < 4) return false;
+    out = {std::min(r[0], r[2]), std::min(r[1], r[3]), std::max(r[0], r[2]), std::max(r[1], r[3])};
+    return true;
+}
+
+// Where most pages end when nothing is said
+constexpr Box letterPage{0, 0, 612, 792};
+
+// The page as it is to be seen. Pages inherit their boxes.
+Box visibleBox(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
+    for (const TextView key : {"/CropBox", "/MediaBox"}) {
+        Ref<_qvPdfIndirectObj> node = page.object;
+        for (int depth = 0; node && depth < 200; ++depth) {
+            const _qvPdfDict* const dictionary = node->loadDictionary(pdf, log);
+            Box box;
+            if (!dictionary) break;
+            if (readBox(*dictionary, key, box, log)) return box;
+            node =
+                dictionary->hasKey("/Parent") ? dictionary->dict_getDictIndirectObjRef(pdf, "/Parent", log) : nullptr;
+        }
+    }
+    return letterPage;
+}
+
+// The signature fields on a page
+std::vector<Ref<_qvPdfIndirectObj>> findSigAnnotations(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
+    std::vector<Ref<_qvPdfIndirectObj>> found;
+    std::vector<PdfRef> refs;
+    const _qvPdfDict& dictionary = *page.object->loadDictionary(pdf, log);
+    if (!dictionary.hasKey("/Annots")) return found;
+    if (!dictionary.getDictArrayOfRefs(pdf, "/Annots", refs, log)) logPdfParseError(log, 89401);
+    for (const PdfRef ref : refs) {
+        auto annotation = pdf.fetchPdfObject(ref, log);
+        if (!annotation || annotation->kind != PdfKind::dictionary) continue;
+        const _qvPdfDict* const entries = annotation->loadDictionary(pdf, log);
+        if (entries && entries->entryEquals("/FT", "/Sig")) found.push_back(std::move(annotation));
+    }
+    return found;
+}
+
+class SignatureWidget {
+public:
+    SignatureWidget(_qvPdf& pdf, const PdfNewSignature& signature, LogBase& log)
+        : m_pdf(pdf), m_signature(signature), m_log(log) {}
+
+    bool run() {
+        m_invisible = flag("invisibleSignature");
+        m_fills = flag("appearance.fillUnsignedSignatureField");
+        if (!m_signature.page.object) return logPdfParseError(m_log, 63001);
+        if (!m_signature.page.object->loadDictionary(m_pdf, m_log)) return logPdfParseError(m_log, 63002);
+        m_annotations = findSigAnnotations(m_pdf, m_signature.page, m_log);
+        if (!(m_fills ? takeField() : makeField())) return false;
+        setEntries();
+        if (!(m_invisible ? hide() : show())) return false;
+        m_pdf.objectsToWrite.push_back(m_widget);
+        if (m_field != m_widget) m_pdf.objectsToWrite.push_back(m_field);
+        return true;
+    }
+
+private:
+    // The options
+    bool flag(TextView path) const { return m_signature.options.boolOf(path, m_log); }
+    StringBuffer text(TextView path, TextView usual) const {
+        StringBuffer value;
+        LogNull quiet;
+        if (!m_signature.options.getStringOf(path, value, quiet)) value.setString(usual);
+        value.trim();
+        return value;
+    }
+    StringBuffer decimal(TextView path, TextView usual) const {
+        StringBuffer value = text(path, usual);
+        return value.isDecimalNumber(true) ? value : StringBuffer(usual);
+    }
+
+    // The field, which is also the place where the signature is to be seen
+    bool makeField() {
+        m_field = m_widget = m_pdf.newPdfDataObject(PdfKind::dictionary, "<<>>");
+        const _qvPdfDict& page = *m_signature.page.object->loadDictionary(m_pdf, m_log);
+        const auto annotations = m_pdf.newPdfDataObject(PdfKind::array, "[]");
+        if (page.hasKey("/Annots")) {
+            StringBuffer existing;
+            const auto array = page.getKeyObj(m_pdf, "/Annots", m_log);
+            if (!array || !array->getArrayText(m_pdf, existing, m_log)) return logPdfParseError(m_log, 63005);
+            annotations->value.takeSb(existing);
+        }
+        if (!annotations->appendRefToArray(m_widget->ref, m_log)) return logPdfParseError(m_log, 63006);
+        const auto copy = m_signature.page.object->cloneToIndirect(m_pdf, m_log);
+        if (!copy) return logPdfParseError(m_log, 63008);
+        copy->loadDictionary(m_pdf, m_log)->setEntryText("/Annots", annotations->ref.text());
+        m_pdf.objectsToWrite.insert(m_pdf.objectsToWrite.end(), {copy, annotations});
+
+        // Documents without signatures begin with number 2.
+        m_name = text("sigTextLabel", "").getString();
+        for (size_t i = m_signature.signatures.signedFields().size() + 2; m_name.empty(); ++i) {
+            const std::string name = "Signature" + std::to_string(i);
+            if (!m_signature.signatures.hasFieldNamed(name)) m_name = name;
+        }
+        return true;
+    }
+
+    bool takeField() {
+        const auto& fields = m_signature.signatures.unsignedFields();
+        if (fields.empty()) return logPdfParseError(m_log, 63773);
+        const auto copy = [this](PdfRef ref) {
+            const auto object = m_pdf.fetchPdfObject(ref, m_log);
+            if (!object) logPdfParseError(m_log, 63774);
+            auto made = object ? object->cloneToIndirect(m_pdf, m_log) : nullptr;
+            return made && made->loadDictionary(m_pdf, m_log) ? made : nullptr;
+        };
+        m_field = copy(fields[0].field);
+        m_widget = fields[0].widget == fields[0].field ? m_field : copy(fields[0].widget);
+        m_name = fields[0].name;
+        if (!m_field || !m_widget) return logPdfParseError(m_log, 63775);
+        m_field->loadDictionary(m_pdf, m_log)->logDictEntries("existingAnnot", m_log);
+        return true;
+    }
+
+    void setEntries() {
+        _qvPdfDict& field = *m_field->loadDictionary(m_pdf, m_log);
+        _qvPdfDict& widget = *m_widget->loadDictionary(m_pdf, m_log);
+        widget.addEntryIfAbsent("/P", m_signature.page.object->ref.text());
+        if (m_fills) field.removeEntry("/TU");
+        const uint32_t flags = (flag("annotReadOnly") ? 196 : 132) + (flag("annotLockedContents") ? 512 : 0);
+        widget.addEntryIfAbsent("/F", std::to_string(flags));
+        field.setEntryText("/FT", "/Sig");
+        const std::string name(utf8ToPdfString(m_name, PdfCharset::ascii).view());
+        const bool locksAll = flag("lockAfterSigning");
+        if (locksAll || flag("lockSigAfterSigning")) {
+            field.setEntryUInt("/Ff", 1);
+            field.setEntryText("/Lock", locksAll ? "<</Action/All/P 1/Type/SigFieldLock>>"
+                                                 : "<</Action/Include/Fields[" + name + "]/Type/SigFieldLock>>");
+        }
+        widget.addEntryIfAbsent("/Subtype", "/Widget");
+        if (!m_fills) field.addEntryIfAbsent("/T", name);
+        widget.setEntryText("/Type", "/Annot");
+        field.setEntryText("/V", m_signature.dictionary.text());
+        widget.addEntryIfAbsent("/MK", "<<>>");
+    }
+
+    bool hide() {
+        m_widget->loadDictionary(m_pdf, m_log)->setEntryText("/Rect", "[0 0 0 0]");
+        StringBuffer font;
+        return m_fills ||
+               addOrUpdateAcroformForSig(m_pdf, m_signature.catalog, true, m_field->ref, m_look, font, m_log) ||
+               logPdfParseError(m_log, 63027);
+    }
+
+    bool show() {
+        _qvPdfDict& widget = *m_widget->loadDictionary(m_pdf, m_log);
+        std::string defaultLook;
+        if (!m_fills) {
+            defaultLook = findDefaultLook();
+            widget.setEntryText("/DA", defaultLook);
+        }
+        Box old;
+        const bool keepsPlace = m_fills && readBox(widget, "/Rect", old, m_log);
+        readLook(keepsPlace ? &old : nullptr);
+        const Place place = readPlace();
+        if (m_look.autoWidth != m_look.autoHeight) {
+            // The page ends what has no end of its own.
+            if (m_look.autoHeight) m_look.boxHeight = pageBox().top;
+            if (m_look.autoWidth) m_look.boxWidth = pageBox().right - place.x.doubleValue();
+            m_look.autoWidth = m_look.autoHeight = false;
+        }
+        if (!m_signature.jpeg.isEmpty()) {
+            m_image = createJpgImageResource(m_pdf, m_signature.jpeg, m_look.aspectWidth, m_look.aspectHeight, m_log);
+            if (!m_image) return logPdfParseError(m_log, 63798);
+            m_pdf.objectsToWrite.push_back(m_image);
+        }
+        StringBuffer font;
+        if (!(m_fills
+                  ? getAcroformFontRefForSig(m_pdf, m_signature.catalog, m_look, font, m_log)
+                  : addOrUpdateAcroformForSig(m_pdf, m_signature.catalog, false, m_field->ref, m_look, font, m_log)))
+            return logPdfParseError(m_log, m_fills ? 63067 : 63027);
+        if (m_log.isVerbose()) m_log.LogDataSb("fontRef", font);
+        m_look.useMyriadWidths = defaultLook.find("Myriad") != std::string::npos;
+        m_look.doN2Calcs(m_log);
+
+        StringBuffer rectangle("[");
+        const double w = m_look.boxWidth, h = m_look.boxHeight;
+        if (keepsPlace) {
+            // A field keeps its upper left corner.
+            const double bottom = old.bottom + std::max(old.height() - h, 0.0);
+            appendPdfNumbers({old.left, bottom, old.left + w + 1, bottom + h - 1}, 2, rectangle);
+        } else {
+            const auto [x, y] = findCorner(place);
+            appendPdfNumbers({x, y}, 1, rectangle);
+            rectangle.appendChar(' ');
+            appendPdfNumbers({x + w + 1, y - h - 1}, 2, rectangle);
+        }
+        rectangle.appendChar(']');
+        widget.setEntryText("/Rect", rectangle);
+        widget.setEntryText("/AP", "<</N " + drawLayers(font) + ">>");
+        return true;
+    }
+
+    // As other signatures on the page have it
+    std::string findDefaultLook() {
+        if (!m_annotations.empty()) {
+            const auto* const known = m_annotations[0]->loadDictionary(m_pdf, m_log)->findEntry("/DA");
+            if (known && known->value.starts_with('(')) {
+                if (m_log.isVerbose()) m_log.LogData("useExisting_DA", known->value);
+                return known->value;
+            }
+        }
+        if (m_log.isVerbose()) m_log.LogInfo("Using /Helvetica for /DA.");
+        return "(/Helvetica 0 Tf 0 Tz 0 g)";
+    }
+
+    void readLook(const Box* old) {
+        const StringBuffer width = text("appearance.width", "auto"), height = text("appearance.height", "auto");
+        m_look.autoWidth = !old && width.equalsNoCase("auto");
+        m_look.autoHeight = !old && height.equalsNoCase("auto");
+        m_look.boxWidth = m_look.autoWidth ? 0 : std::max(old ? old->width() : width.doubleValue(), 20.0);
+        m_look.boxHeight = m_look.autoHeight ? 0 : std::max(old ? old->height() : height.doubleValue(), 14.0);
+        if (m_look.autoHeight) m_look.fontSize = decimal("appearance.fontScale", "12.0").doubleValue();
+
+        const StringBuffer image = text("appearance.image", "");
+        if (!image.isEmpty()) {
+            m_look.hasImage = true;
+            const StringBuffer place = text("appearance.imagePlacement", "left");
+            m_look.placement = place.equalsNoCase("right")    ? _qvPdfN2::Placement::right
+                               : place.equalsNoCase("center") ? _qvPdfN2::Placement::center
+                                                              : _qvPdfN2::Placement::left;
+            m_look.opacity = int(std::min(decimal("appearance.imageOpacity", "100").doubleValue(), 100.0));
+            if (const PdfIcon* const icon = findPdfIcon(image)) {
+                m_look.iconName.setString(icon->name);
+                m_look.aspectWidth = icon->aspectWidth;
+                m_look.aspectHeight = icon->aspectHeight;
+            }
+        }
+        LogNull quiet;
+        const int lines = m_signature.options.sizeOfArray("appearance.text", quiet);
+        if (lines == 0) m_look.textLines = {"cert_cn", "current_dt"};
+        for (int i = 0; i < lines; ++i) {
+            StringBuffer line;
+            m_signature.options.getStringOf("appearance.text[" + std::to_string(i) + "]", line, quiet);
+            m_look.textLines.push_back(std::move(line));
+        }
+        m_look.doTextSubstitutions(m_signature.time, m_signature.signer, m_log);
+    }
+
+    // Words, or numbers of the widget's left and upper edge
+    struct Place {
+        StringBuffer x, y;
+    };
+    Place readPlace() {
+        Place place{text("appearance.x", "left"), text("appearance.y", "top")};
+        Box lowest, last;
+        bool found = false;
+        if (!m_signature.signatures.signedFields().empty())
+            for (const auto& annotation : m_annotations) {
+                Box box;
+                if (!readBox(*annotation->loadDictionary(m_pdf, m_log), "/Rect", box, m_log)) continue;
+                if (!found || box.bottom < lowest.bottom) lowest = box;
+                if (!found || box.right > last.right) last = box;
+                found = true;
+            }
+        const auto put = [&place](double x, double y) {
+            place = {};
+            appendPdfNumbers({x}, 1, place.x);
+            appendPdfNumbers({y}, 1, place.y);
+        };
+        if (place.y.equalsNoCase("under") || place.y.equalsNoCase("after")) {
+            if (found)
+                put(lowest.left, lowest.bottom);
+            else
+                place.y.setString("top");
+        }
+        if (place.x.equalsNoCase("after")) {
+            if (found && last.right > 0)
+                put(last.right, last.top);
+            else
+                place.x.setString("left");
+        }
+        return place;
+    }
+
+    // The page as long as nothing else is known: where its own /CropBox ends
+    Box pageBox() {
+        Box box = letterPage;
+        readBox(*m_signature.page.object->loadDictionary(m_pdf, m_log), "/CropBox", box, m_log);
+        return {0, 0, box.right, box.top};
+    }
+
+    std::pair<double, double> findCorner(const Place& place) {
+        const double marginX = text("appearance.margin_x", "10.0").doubleValue();
+        const double marginY = text("appearance.margin_y", "20.0").doubleValue();
+        const double w = m_look.boxWidth, h = m_look.boxHeight;
+        const auto within = [&](const Box& page) {
+            double x = place.x.doubleValue(), y = place.y.doubleValue();
+            if (place.x.equalsNoCase("left")) x = page.left + marginX;
+            if (place.x.equalsNoCase("right")) x = std::max(page.right - marginX - w, page.left + 2);
+            if (place.x.equalsNoCase("middle")) x = std::max(page.left + (page.width() - w) / 2, page.left + 2);
+            if (place.y.equalsNoCase("top")) y = page.top - marginY;
+            if (place.y.equalsNoCase("bottom")) y = page.bottom + h + marginY;
+            return std::pair(x, y);
+        };
+        const auto corner = within(pageBox());
+        const Box visible = visibleBox(m_pdf, m_signature.page, m_log);
+        const bool fits =
+            visible.contains(corner.first, corner.second) && visible.contains(corner.first + w, corner.second - h);
+        return fits ? corner : within(visible);
+    }
+
+    // The drawing has the layers that readers expect of a signature: the first one with the image, the other one with
+    // the text. Gives the reference of the outermost.
+    std::string drawLayers(const StringBuffer& font) {
+        StringBuffer image, text, inner("[0 0 "), outer("[0 0 ");
+        appendPdfNumbers({m_look.boxWidth - 2, m_look.boxHeight - 2}, 2, inner);
+        appendPdfNumbers({m_look.boxWidth + 1, m_look.boxHeight + 1}, 2, outer);
+        inner.appendChar(']');
+        outer.appendChar(']');
+        m_look.generateN0Ops(image, m_log);
+        m_look.generateN2Ops(text, m_log);
+
+        std::string imageResources = "<<";
+        if (m_look.hasImage) {
+            if (m_image) imageResources += "/XObject<</Im0 " + std::string(m_image->ref.text().view()) + ">>";
+            if (m_look.opacity < 100) {
+                StringBuffer opacity;
+                appendPdfNumbers({m_look.opacity / 100.0}, 2, opacity);
+                const std::string value(opacity.view());
+                imageResources += "/ExtGState<</GS0<</CA " + value + "/Type/ExtGState/ca " + value + ">>>>";
+            }
+        }
+        const std::string n0 = addLayer(image, true, inner, imageResources + ">>");
+        const std::string n2 =
+            addLayer(text, true, inner, "<</Font<</T1_0 " + std::string(font.view()) + ">>/ProcSet[/PDF/Text]>>");
+        const std::string frame = addLayer("q 1 0 0 1 0 0 cm /n0 Do Q\nq 1 0 0 1 0 0 cm /n2 Do Q\n", false, outer,
+                                           "<</XObject<</n0 " + n0 + "/n2 " + n2 + ">>>>");
+        return addLayer("/FRM Do", false, outer, "<</XObject<</FRM " + frame + ">>>>");
+    }
+
+    std::string addLayer(TextView content, bool compress, TextView box, TextView resources) {
+        const auto layer =
+            m_pdf.newStreamObject({reinterpret_cast<const uint8_t*>(content.data()), content.size()}, compress);
+        _qvPdfDict& dictionary = *layer->loadDictionary(m_pdf, m_log);
+        dictionary.appendEntry("/BBox", box);
+        dictionary.appendEntry("/Resources", resources);
+        dictionary.appendEntry("/Subtype", "/Form");
+        dictionary.appendEntry("/Type", "/XObject");
+        m_pdf.objectsToWrite.push_back(layer);
+        return std::string(layer->ref.text().view());
+    }
+
+    _qvPdf& m_pdf;
+    const PdfNewSignature& m_signature;
+    LogBase& m_log;
+    bool m_invisible = false, m_fills = false;
+    std::vector<Ref<_qvPdfIndirectObj>> m_annotations;  // signature fields on the page
+    Ref<_qvPdfIndirectObj3> m_field, m_widget, m_image;
+    std::string m_name;  // the full one
+    _qvPdfN2 m_look;
+};
+
+}  // namespace
+
+bool addVisualSignature(_qvPdf& pdf, const PdfNewSignature& signature, LogBase& log) {
+    LogContextExitor context(log, "addVisualSignature");
+    return SignatureWidget(pdf, signature, log).run();
+}
+
+}  // namespace quarvel
