@@ -19,6 +19,9 @@ public:
     void get(StringBuffer& out) const {
         m_text.read([&](auto& all) { out.setString(all); });
     }
+    size_t getSize() const {
+        return m_text.read([](auto& all) { return all.getSize(); });
+    }
     void clear() {
         m_text.change([](auto& all) { all.clear(); });
     }

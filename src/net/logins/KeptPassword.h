@@ -9,6 +9,12 @@ namespace quarvel {
 // A password among an object's settings, or another text that proves who logs in. It is kept enciphered.
 class KeptPassword {
 public:
+    KeptPassword() = default;
+    KeptPassword(const KeptPassword&) = default;
+    KeptPassword(KeptPassword&&) = default;
+    KeptPassword& operator=(const KeptPassword& other) { return *this = KeptPassword(other); }
+    KeptPassword& operator=(KeptPassword&&) = default;
+
     void set(TextView text) {
         LogNull log;
         if (text.empty() || !m_text.setSecString(m_key, text, log)) m_text.secureClear();

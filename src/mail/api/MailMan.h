@@ -1,0 +1,276 @@
+#pragma once
+
+#include "mail/pop3/PopSettings.h"
+#include "mail/smtp/SmtpSession.h"
+#include "net/transport/Turn.h"
+#include "net/transport/api/ConnectionBase.h"
+
+namespace quarvel {
+
+class ClsBinData;
+class ClsCert;
+class ClsEmail;
+class ClsEmailBundle;
+class ClsSecureString;
+class ClsStringArray;
+class ClsStringBuilder;
+class Email2;
+class MimeSealing;
+class SmtpCall;
+struct MxRecord;
+
+// Sends mails by SMTP and fetches them by POP3. Each of the two has a session that stays between calls; one call at a
+// time uses it, the other session meanwhile too. MailManCall.h has the frames of such calls.
+//
+// The members are in sources by theme: MailMan.cpp has the settings, MailManSessions.cpp what the SMTP session does
+// beside sending, MailManSending.cpp sends, MailManLists.cpp does so to many, MailManQueue.cpp leaves it to a service.
+class ClsMailMan final : public _clsTls {
+public:
+    static Ref<ClsMailMan> createNewCls() { return makeRef<ClsMailMan>(); }
+
+    size_t getHeapSize() const override;
+
+    // Of both sessions
+    bool get_AutoFix() const { return option(&Options::autoFix); }
+    void put_AutoFix(bool fix) { setOption(&Options::autoFix, fix); }
+    void get_OAuth2AccessToken(XString& out) const { getSecret(&SmtpSettings::accessToken, out); }
+    void put_OAuth2AccessToken(const XBurnAfterUsing& token);
+    int get_ReadTimeout() const { return int(smtp(&SmtpSettings::idleTimeoutMs) / 1000); }  // in seconds
+    void put_ReadTimeout(int seconds);
+    void put_SoRcvBuf(int size) override;
+    void put_SoSndBuf(int size) override;
+    bool SetPassword(const XString& protocol, ClsSecureString& password);
+
+    // The SMTP server, and the session with it
+    bool get_AutoSmtpRset() const { return smtp(&SmtpSettings::autoRset); }
+    void put_AutoSmtpRset(bool reset) { setSmtp(&SmtpSettings::autoRset, reset); }
+    void get_HeloHostname(XString& out) const { getSmtp(&SmtpSettings::heloHostname, out); }
+    void put_HeloHostname(const XString& name) { setSmtp(&SmtpSettings::heloHostname, name); }
+    bool get_IsSmtpConnected() const { return m_smtp.isConnected(); }
+    int get_LastSmtpStatus() const;
+    void get_LastSmtpStatusMsg(XString& out) const { getState(&SmtpConnImpl::State::lastStatusMsg, out); }
+    void get_SmtpAuthMethod(XString& out) const { getSmtp(&SmtpSettings::authMethod, out); }
+    void put_SmtpAuthMethod(const XString& method);
+    void get_SmtpFailReason(XString& out) const { getState(&SmtpConnImpl::State::failReason, out); }
+    void get_SmtpHost(XString& out) const { getSmtp(&SmtpSettings::host, out); }
+    void put_SmtpHost(const XString& host);
+    void get_SmtpLoginDomain(XString& out) const { getSmtp(&SmtpSettings::loginDomain, out); }
+    void put_SmtpLoginDomain(const XString& domain) { setSmtp(&SmtpSettings::loginDomain, domain); }
+    void get_SmtpPassword(XString& out) const { getSecret(&SmtpSettings::password, out); }
+    void put_SmtpPassword(const XBurnAfterUsing& password);
+    bool get_SmtpPipelining() const { return smtp(&SmtpSettings::pipelining); }
+    void put_SmtpPipelining(bool allow) { setSmtp(&SmtpSettings::pipelining, allow); }
+    int get_SmtpPort() const { return smtp(&SmtpSettings::port); }
+    void put_SmtpPort(int port);
+    void get_SmtpSessionLog(XString& out) const;
+    bool get_SmtpSsl() const { return smtp(&SmtpSettings::ssl); }
+    void put_SmtpSsl(bool tls) { setSmtp(&SmtpSettings::ssl, tls); }
+    bool get_SmtpSslServerCertVerified() const { return m_smtp.connection().isServerCertVerified(); }
+    void get_SmtpUsername(XString& out) const { getSmtp(&SmtpSettings::username, out); }
+    void put_SmtpUsername(const XString& name) { setSmtp(&SmtpSettings::username, name); }
+    bool get_StartTLS() const { return smtp(&SmtpSettings::startTls); }
+    void put_StartTLS(bool start) { setSmtp(&SmtpSettings::startTls, start); }
+    bool get_StartTLSifPossible() const { return smtp(&SmtpSettings::startTlsIfPossible); }
+    void put_StartTLSifPossible(bool start) { setSmtp(&SmtpSettings::startTlsIfPossible, start); }
+
+    void ClearSmtpSessionLog() { m_smtp.sessionLog.clear(); }
+    bool CloseSmtpConnection(ProgressEvent* progress);
+    Ref<ClsCert> GetSmtpSslServerCert();
+    bool IsSmtpDsnCapable(ProgressEvent* progress);
+    bool MxLookup(const XString& address, XString& out);
+    Ref<ClsStringArray> MxLookupAll(const XString& address);
+    bool OpenSmtpConnection(ProgressEvent* progress);
+    bool SmtpAuthenticate(ProgressEvent* progress);
+    bool SmtpConnect(ProgressEvent* progress);
+    bool SmtpNoop(ProgressEvent* progress);
+    bool SmtpReset(ProgressEvent* progress);
+    bool SmtpSendRawCommand(const XString& command, const XString& charset, bool base64, XString& out,
+                            ProgressEvent* progress);
+    bool VerifySmtpConnection(ProgressEvent* progress);
+    bool VerifySmtpLogin(ProgressEvent* progress);
+
+    // Sending
+    bool get_AllOrNone() const { return smtp(&SmtpSettings::allOrNone); }
+    void put_AllOrNone(bool all) { setSmtp(&SmtpSettings::allOrNone, all); }
+    bool get_AutoGenMessageId() const { return option(&Options::autoGenMessageId); }
+    void put_AutoGenMessageId(bool generate) { setOption(&Options::autoGenMessageId, generate); }
+    void get_DsnEnvid(XString& out) const { getSmtp(&SmtpSettings::dsnEnvid, out); }
+    void put_DsnEnvid(const XString& id) { setSmtp(&SmtpSettings::dsnEnvid, id); }
+    void get_DsnNotify(XString& out) const { getSmtp(&SmtpSettings::dsnNotify, out); }
+    void put_DsnNotify(const XString& when) { setSmtp(&SmtpSettings::dsnNotify, when); }
+    void get_DsnRet(XString& out) const { getSmtp(&SmtpSettings::dsnRet, out); }
+    void put_DsnRet(const XString& what) { setSmtp(&SmtpSettings::dsnRet, what); }
+    bool get_EmbedCertChain() const { return option(&Options::embedCertChain); }
+    void put_EmbedCertChain(bool embed) { setOption(&Options::embedCertChain, embed); }
+    bool get_IncludeRootCert() const { return option(&Options::includeRootCert); }
+    void put_IncludeRootCert(bool include) { setOption(&Options::includeRootCert, include); }
+    void get_LogMailSentFilename(XString& out) const { getSmtp(&SmtpSettings::sentMailLog, out); }
+    void put_LogMailSentFilename(const XString& path) { setSmtp(&SmtpSettings::sentMailLog, path); }
+    bool get_OpaqueSigning() const { return option(&Options::opaqueSigning); }
+    void put_OpaqueSigning(bool opaque) { setOption(&Options::opaqueSigning, opaque); }
+    void get_P7mEncryptAttachFilename(XString& out) const { getOption(&Options::p7mEncryptFilename, out); }
+    void put_P7mEncryptAttachFilename(const XString& name) { setOption(&Options::p7mEncryptFilename, name); }
+    void get_P7mSigAttachFilename(XString& out) const { getOption(&Options::p7mSigFilename, out); }
+    void put_P7mSigAttachFilename(const XString& name) { setOption(&Options::p7mSigFilename, name); }
+    void get_P7sSigAttachFilename(XString& out) const { getOption(&Options::p7sSigFilename, out); }
+    void put_P7sSigAttachFilename(const XString& name) { setOption(&Options::p7sSigFilename, name); }
+    int get_SendBufferSize() const { return smtp(&SmtpSettings::sendBufferSize); }
+    void put_SendBufferSize(int size);
+    bool get_SendIndividual() const { return option(&Options::sendIndividual); }
+    void put_SendIndividual(bool individual) { setOption(&Options::sendIndividual, individual); }
+
+    void ClearBadEmailAddresses();
+    Ref<ClsStringArray> GetBadEmailAddrs();
+    Ref<ClsStringArray> GetSentToEmailAddrs();
+    bool QuickSend(const XString& from, const XString& to, const XString& subject, const XString& body,
+                   const XString& smtpServer, ProgressEvent* progress);
+    bool RenderToMime(ClsEmail& email, XString& out);
+    bool RenderToMimeBd(ClsEmail& email, ClsBinData& out);
+    bool RenderToMimeBytes(ClsEmail& email, DataBuffer& out);
+    bool RenderToMimeSb(ClsEmail& email, ClsStringBuilder& out);
+    bool SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress);
+    bool SendEmail(ClsEmail& email, ProgressEvent* progress);
+    bool SendMime(const XString& from, const XString& recipients, const XString& mime, ProgressEvent* progress);
+    bool SendMimeBd(const XString& from, const XString& recipients, ClsBinData& mime, ProgressEvent* progress);
+    bool SendMimeBytes(const XString& from, const XString& recipients, const DataBuffer& mime, ProgressEvent* progress);
+    bool SendMimeToList(const XString& from, const XString& listPath, const XString& mime, ProgressEvent* progress);
+    bool VerifyRecips(ClsEmail& email, ClsStringArray& badAddresses, ProgressEvent* progress);
+
+    // The POP3 server
+    void get_LogMailReceivedFilename(XString& out) const { getPop(&PopSettings::receivedLog, out); }
+    void put_LogMailReceivedFilename(const XString& path) { setPop(&PopSettings::receivedLog, path); }
+    void get_MailHost(XString& out) const { getPop(&PopSettings::host, out); }
+    void put_MailHost(const XString& host);
+    int get_MailPort() const { return pop(&PopSettings::port); }
+    void put_MailPort(int port);
+    bool get_Pop3SPA() const { return pop(&PopSettings::spa); }
+    void put_Pop3SPA(bool use) { setPop(&PopSettings::spa, use); }
+    bool get_Pop3Stls() const { return pop(&PopSettings::stls); }
+    void put_Pop3Stls(bool start) { setPop(&PopSettings::stls, start); }
+    void get_PopPassword(XString& out) const;
+    void put_PopPassword(const XBurnAfterUsing& password);
+    void get_PopPasswordBase64(XString& out) const;
+    void put_PopPasswordBase64(const XBurnAfterUsing& password);
+    bool get_PopSsl() const { return pop(&PopSettings::ssl); }
+    void put_PopSsl(bool tls) { setPop(&PopSettings::ssl, tls); }
+    void get_PopUsername(XString& out) const { getPop(&PopSettings::username, out); }
+    void put_PopUsername(const XString& name) { setPop(&PopSettings::username, name); }
+    bool get_UseApop() const { return pop(&PopSettings::useApop); }
+    void put_UseApop(bool use) { setPop(&PopSettings::useApop, use); }
+
+    // Fetching and loading
+    bool get_AutoUnwrapSecurity() const { return option(&Options::autoUnwrapSecurity); }
+    void put_AutoUnwrapSecurity(bool unwrap) { setOption(&Options::autoUnwrapSecurity, unwrap); }
+    void get_Filter(XString& out) const { getOption(&Options::filter, out); }
+    void put_Filter(const XString& expression) { setOption(&Options::filter, expression); }
+    bool get_ImmediateDelete() const { return option(&Options::immediateDelete); }
+    void put_ImmediateDelete(bool immediate) { setOption(&Options::immediateDelete, immediate); }
+    int get_MaxCount() const { return option(&Options::maxCount); }
+    void put_MaxCount(int count) { setOption(&Options::maxCount, count); }
+    bool get_ResetDateOnLoad() const { return option(&Options::resetDateOnLoad); }
+    void put_ResetDateOnLoad(bool reset) { setOption(&Options::resetDateOnLoad, reset); }
+    int get_SizeLimit() const { return option(&Options::sizeLimit); }
+    void put_SizeLimit(int bytes) { setOption(&Options::sizeLimit, bytes); }
+
+private:
+    friend class SmtpCall;
+
+    // What belongs to neither session
+    struct Options {
+        bool autoFix = true;
+        bool autoGenMessageId = true, sendIndividual = true;
+        bool opaqueSigning = false, embedCertChain = true, includeRootCert = true;
+        XString p7mEncryptFilename = "smime.p7m", p7mSigFilename = "smime.p7m", p7sSigFilename = "smime.p7s";
+        bool autoUnwrapSecurity = true, resetDateOnLoad = false, immediateDelete = true;
+        int maxCount = 0, sizeLimit = 0;  // 0: no limit
+        XString filter;
+    };
+    // Whom the server refused, and to whom the last mails went
+    struct Addresses {
+        ExtPtrArraySb bad, sentTo;
+    };
+
+    template <class Settings, class T>
+    static T read(const Guarded<Settings>& settings, T Settings::*field) {
+        return settings.read([&](auto& all) { return all.*field; });
+    }
+    template <class Settings, class T>
+    static void read(const Guarded<Settings>& settings, T Settings::*field, XString& out) {
+        settings.read([&](auto& all) { out.setFromUtf8(all.*field); });
+    }
+    template <class Settings, class T, class Value>
+    static void write(Guarded<Settings>& settings, T Settings::*field, const Value& value) {
+        settings.change([&](auto& all) { all.*field = T(value); });
+    }
+    template <class T>
+    T option(T Options::*field) const {
+        return read(m_options, field);
+    }
+    void getOption(XString Options::*field, XString& out) const { read(m_options, field, out); }
+    template <class T, class Value>
+    void setOption(T Options::*field, const Value& value) {
+        write(m_options, field, value);
+    }
+    template <class T>
+    T smtp(T SmtpSettings::*field) const {
+        return read(m_smtpSettings, field);
+    }
+    template <class T>
+    void getSmtp(T SmtpSettings::*field, XString& out) const {
+        read(m_smtpSettings, field, out);
+    }
+    void getSecret(KeptPassword SmtpSettings::*field, XString& out) const {
+        m_smtpSettings.read([&](auto& all) { (all.*field).get(out); });
+    }
+    template <class T, class Value>
+    void setSmtp(T SmtpSettings::*field, const Value& value) {
+        write(m_smtpSettings, field, value);
+    }
+    void getState(StringBuffer SmtpConnImpl::State::*field, XString& out) const { read(m_smtp.state, field, out); }
+    template <class T>
+    T pop(T PopSettings::*field) const {
+        return read(m_popSettings, field);
+    }
+    template <class T>
+    void getPop(T PopSettings::*field, XString& out) const {
+        read(m_popSettings, field, out);
+    }
+    template <class T, class Value>
+    void setPop(T PopSettings::*field, const Value& value) {
+        write(m_popSettings, field, value);
+    }
+
+    // A mail as it goes out: the program's own stays as it is, save for a new Message-ID.
+    using Mail = std::unique_ptr<Email2>;
+    Mail copyToSend(ClsEmail& email, LogBase& log);
+    Mail sealToSend(Email2& plain, const MimeSealing& how, LogBase& log);
+    Mail prepareToSend(ClsEmail& email, LogBase& log);  // both
+    bool renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log);
+    bool renderToText(ClsEmail& email, XString& out, LogBase& log);
+
+    bool sendMail(SmtpCall& call, Email2& mail, SmtpSend& send);
+    bool sendEmailInner(SmtpCall& call, ClsEmail& email);
+    bool sendMimeInner(SmtpCall& call, TextView from, TextView recipients, std::span<const uint8_t> mime);
+    bool sendToDL(SmtpCall& call, ClsEmail& email, const XString& listPath);
+    static void setSender(TextView text, SmtpSend& send, LogBase& log);
+    void publish(SmtpSend& send);
+    Ref<ClsStringArray> copyOf(ExtPtrArraySb Addresses::*list) const;
+
+    // Mails that a service sends later
+    bool sendQ(SmtpCall& call, ClsEmail& email);
+    bool spoolqSend(SmtpCall& call, TextView file);
+    static bool isQueued(TextView from, TextView recipients, TextView mime);
+
+    bool verifySmtp(TextView method, bool withLogin, ProgressEvent* progress);
+    static bool lookUpMx(const XString& address, std::vector<MxRecord>& out, LogBase& log);
+
+    Guarded<Options> m_options;
+    Guarded<SmtpSettings> m_smtpSettings;
+    Guarded<PopSettings> m_popSettings;
+
+    TurnLine m_smtpTurn;  // of the session
+    SmtpConnImpl m_smtp;
+    Guarded<Addresses> m_addresses;
+};
+
+}  // namespace quarvel

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "net/logins/KeptPassword.h"
+
+namespace quarvel {
+
+// What the application has chosen. A session works with a copy, made when a call starts.
+struct PopSettings {
+    StringBuffer host;
+    int port = 110;
+    bool ssl = false;   // TLS from the first byte
+    bool stls = false;  // TLS after the greeting, or no session
+    uint32_t idleTimeoutMs = 30000;
+
+    XString username;
+    KeptPassword password;
+    KeptPassword accessToken;  // of OAuth 2.0
+    bool useApop = false;      // where the server offers it
+    bool spa = false;          // NTLM
+
+    XString receivedLog;  // a file that gets a copy of all that comes
+};
+
+}  // namespace quarvel
