@@ -74,6 +74,8 @@ public:
 
     // Quick: at once. Else the peer gets to read to the end, and has up to this long (0: 30 seconds) to close too.
     bool terminateConnection(bool quick, uint32_t waitMs, const SocketParams& io, LogBase& log);
+    // At once, and so that the peer sees that something is missing.
+    void reset();
 
     // State and addresses
     bool isInvalidSocket() const { return !handle(); }

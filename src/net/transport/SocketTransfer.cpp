@@ -307,6 +307,11 @@ bool QuarvelSocket::terminateConnection(bool quick, uint32_t waitMs, const Socke
     return clean;
 }
 
+void QuarvelSocket::reset() {
+    if (const Handle socket = handle()) socket->reset();
+    setHandle(nullptr);
+}
+
 // Closed before the peer has read all, a connection may lose the end of what was sent.
 bool QuarvelSocket::waitForPeerClose(const Handle& socket, uint32_t waitMs, const SocketParams& io, LogBase& log) {
     if (waitMs == pollOnce)

@@ -70,11 +70,6 @@ Ref<SshConnection> ClsSsh::checkConnected(LogBase& log) const {
 
 // Connecting
 
-static XString withoutScheme(const XString& hostname) {
-    constexpr std::string_view scheme = "sftp://";
-    return hostname.view().starts_with(scheme) ? XString(hostname.view().substr(scheme.size())) : hostname;
-}
-
 bool ClsSsh::finishConnecting(bool success, LogBase& log) {
     StringBuffer version;
     m_client.getServerVersion(version);

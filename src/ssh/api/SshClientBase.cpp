@@ -79,6 +79,11 @@ void _clsSshClient::put_BandwidthThrottleDown(int bytesPerSecond) {
 
 // Connecting
 
+XString _clsSshClient::withoutScheme(const XString& hostname) {
+    constexpr std::string_view scheme = "sftp://";
+    return hostname.view().starts_with(scheme) ? XString(hostname.view().substr(scheme.size())) : hostname;
+}
+
 template <class Connect>
 bool _clsSshClient::connectAs(PeerCall& call, Connect connect) {
     SshClientSettings wanted = m_sshSettings.snapshot();

@@ -35,7 +35,7 @@ public:
     }
     void get_HostKeyFingerprint(XString& out) const;
     int get_IdleTimeoutMs() const { return int(get(&SshClientSettings::idleTimeoutMs)); }
-    void put_IdleTimeoutMs(int ms) { set(&SshClientSettings::idleTimeoutMs, uint32_t(std::max(ms, 0))); }
+    virtual void put_IdleTimeoutMs(int ms) { set(&SshClientSettings::idleTimeoutMs, uint32_t(std::max(ms, 0))); }
     bool get_IsConnected() const;
     bool get_KeepSessionLog() const { return get(&SshClientSettings::keepSessionLog); }
     void put_KeepSessionLog(bool keep) { set(&SshClientSettings::keepSessionLog, keep); }
@@ -72,6 +72,8 @@ protected:
     // The connection, or a word in the log why there is none.
     virtual Ref<SshConnection> checkConnected(LogBase& log) const = 0;
 
+    // Some give the host as they would to a file transfer.
+    static XString withoutScheme(const XString& hostname);
     // Connect, directly or through another object's connection. Where a server wants other settings, the object's
     // change.
     bool connectTo(TextView host, int port, PeerCall& call);

@@ -390,7 +390,7 @@ uint64_t SshChannel::serverWindow() const {
 
 bool SshChannel::canSend() const {
     const std::lock_guard lock(m_lock);
-    return m_serverWindow > 0 && m_connection->packets().hasRoom();
+    return m_serverWindow > 0 && m_serverMaxPacket > messageFrame && m_connection->packets().hasRoom();
 }
 
 // How much of this may go out now. It is then counted as sent.

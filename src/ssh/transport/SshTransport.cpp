@@ -29,6 +29,11 @@ bool SshTransport::isConnected(LogBase& log) {
     return below && !hasEnded() && below->isConnected(log);
 }
 
+bool SshTransport::isLoggedIn() const {
+    std::lock_guard lock(m_lock);
+    return m_isLoggedIn;
+}
+
 bool SshTransport::getSockName(StringBuffer& address, int& port, LogBase& log) const {
     const Ref<Carrier> below = carrier();
     return below && below->tcp() && below->tcp()->getSockName(address, port, log);

@@ -38,6 +38,8 @@ public:
     Ref<Carrier> carrier() const;
     bool isConnected(LogBase& log);
 
+    bool isLoggedIn() const;
+
     const StringBuffer& serverVersion() const override { return m_serverVersion; }
     bool getSockName(StringBuffer& address, int& port, LogBase& log) const override;
     // Of the first exchange: what a login signs.
