@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "CodecSamples.h"
+#include "archive/zip/ZipArchive.h"
 #include "compress/Implode.h"
 #include "compress/Unshrink.h"
 
@@ -146,6 +147,17 @@ Bytes shrink(const Bytes& data) {
     return out.bytes;
 }
 
+// What our own reader of archives makes of one entry.
+Bytes unzip(const Bytes& archive) {
+    ZipArchive zip;
+    ErrorLog log;
+    DataBuffer out;
+    OutputDataBuffer output(out);
+    if (!zip.openZipFromMemory(archive, {}, log) || !zip.system().entryAt(0)->inflateToOutput(output, {}, log))
+        return {};
+    return bytesOf(out);
+}
+
 }  // namespace
 
 TEST(Implode, ReadsWhatOtherProgramsRead) {
@@ -156,6 +168,7 @@ TEST(Implode, ReadsWhatOtherProgramsRead) {
         const Bytes packed = implode(data, flags & 2, flags & 4);
         folder.write("a.zip", zipOf(data, packed, 6, flags));
         EXPECT_TRUE(folder.run("unzip -t a.zip"));
+        EXPECT_TRUE(unzip(folder.read("a.zip")) == data);
 
         Implode decoder;
         DataBuffer out;
@@ -204,6 +217,7 @@ TEST(Unshrink, ReadsWhatOtherProgramsRead) {
         const Bytes data = sample(size), packed = shrink(data);
         folder.write("a.zip", zipOf(data, packed, 1));
         EXPECT_TRUE(folder.run("unzip -t a.zip"));
+        EXPECT_TRUE(unzip(folder.read("a.zip")) == data);
         DataBuffer out;
         EXPECT_TRUE(Unshrink().unshrink(packed, out, data.size()));
         EXPECT_TRUE(bytesOf(out) == data);

@@ -1,48 +1,12 @@
-#include <random>
-
-#include "CodecSamples.h"
-#include "Program.h"
-#include "PythonJudge.h"
-#include "TempFolder.h"
-#include "archive/zip/ZipArchive.h"
-#include "archive/zip/ZipNewEntry.h"
+#include "ZipFixture.h"
 
 using namespace quarvel;
 using namespace std::string_literals;
 
 namespace {
 
-class ZipTest : public TempFolder {
+class ZipTest : public ZipFixture {
 protected:
-    std::string run(const std::string& command) { return runProgram("sh -c 'cd " + folder + " && " + command + "'"); }
-    bool open(const std::string& name) { return zip.openZip(folder + name, false, {}, log); }
-    bool writeTo(const std::string& name) {
-        zip.system().settings.change([&](auto& settings) { settings.fileName = XString(folder + name); });
-        return zip.writeZip({}, log);
-    }
-    void set(int encryption, const char* password) {
-        zip.system().settings.change([&](auto& settings) { settings.encryption = encryption; });
-        zip.system().setEncryptPassword(password);
-        zip.system().setDecryptPassword(password);
-    }
-    bool unzipAccepts(const std::string& name) {
-        return run("unzip -P geheim -t " + name).find("No errors detected") != std::string::npos;
-    }
-    ZipEntryBase* find(TextView name) { return zip.system().findEntryByName(name); }
-    void add(TextView name, const std::string& content) {
-        zip.system().appendEntry(ZipEntryData::createFromBytes(
-            zip.system(), name, {reinterpret_cast<const uint8_t*>(content.data()), content.size()}));
-    }
-    // "-" for what can't be unpacked
-    std::string contentOf(TextView name) {
-        ZipEntryBase* entry = find(name);
-        DataBuffer out;
-        OutputDataBuffer output(out);
-        return entry && entry->inflateToOutput(output, {}, errors) ? std::string(out.text()) : "-";
-    }
-
-    ZipArchive zip;
-    codecs::ErrorLog errors;
     const std::string text = [] {
         const auto bytes = codecs::sample(300'000);
         return std::string(bytes.begin(), bytes.end());
@@ -150,6 +114,43 @@ for e in sorted(zipfile.ZipFile(io.BytesIO(sys.stdin.buffer.read())).infolist(),
     }
 }
 
+TEST_F(ZipTest, ReadsNamesInOldCodePages) {
+    // Python writes CP437 without saying so, and here other code pages instead of it.
+    const char* program = R"(
+import sys, zipfile
+zipfile.ZipInfo._encodeFilenameFlags = lambda self: (self.filename.encode(sys.argv[1]), self.flag_bits)
+with zipfile.ZipFile('a.zip', 'w') as z: z.writestr(sys.argv[2], 'content'))";
+    write("make.py", program);
+    const struct {
+        const char *charset, *name;
+        int oemCodePage;
+    } cases[] = {{"cp437", "\u00FCber.txt", 65001},         {"cp850", "\u00FCber \u00E5\u00F8.txt", 850},
+                 {"cp1252", "f\u00FCr \u00D6l.txt", 437},   {"utf-8", "\u65E5\u672C.txt", 65001},
+                 {"utf-8", "caf\u00E9.txt", 437},           {"cp932", "\u65E5\u672C.txt", 932},
+                 {"cp866", "\u0444\u0430\u0439\u043B", 866}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.charset << ' ' << each.name);
+        run("python3 make.py "s + each.charset + " \"" + each.name + "\"");
+        zip.system().settings.change([&](auto& settings) { settings.oemCodePage = each.oemCodePage; });
+        ASSERT_TRUE(open("a.zip"));
+        EXPECT_EQ(zip.system().entryAt(0)->getFileName().view(), each.name);
+        EXPECT_EQ(contentOf(each.name), "content");
+    }
+}
+
+TEST_F(ZipTest, WritesNamesInOldCodePages) {
+    zip.system().settings.change([&](auto& settings) { settings.oemCodePage = 437; });
+    add("\u00FCber.txt", "first").setComment("gr\u00FCn");
+    add("\u65E5\u672C.txt", "second");
+    ASSERT_TRUE(writeTo("a.zip"));
+    EXPECT_EQ(find("\u00FCber.txt")->getFileNameHex().view(), "816265722E747874");
+    EXPECT_EQ(find("\u00FCber.txt")->getComment().view(), "gr\u00FCn");
+    EXPECT_EQ(contentOf("\u65E5\u672C.txt"), "second");
+    run("LC_ALL=C.UTF-8 unzip a.zip -d out");
+    EXPECT_EQ(read("out/\u00FCber.txt"), "first");
+    EXPECT_EQ(read("out/\u65E5\u672C.txt"), "second");
+}
+
 // A table of what is added, and which names it gets. "/" stands for the folder's whole path.
 TEST_F(ZipTest, NamesWhatItAdds) {
     for (const char* dir : {"docs/img", "data/sub"}) std::filesystem::create_directories(folder + dir);
@@ -221,9 +222,7 @@ TEST_F(ZipTest, ExtractsNothingOutsideOfItsFolder) {
         add("x", "content");
         find("x")->setFileName(each.name);
         ASSERT_TRUE(writeTo("a.zip"));
-        int count;
-        EXPECT_EQ(zip.unzipFromBaseDir(XString(folder + "out"), {}, count, {}, log), each.path != nullptr);
-        EXPECT_EQ(count, each.path ? 1 : 0);
+        EXPECT_EQ(unzip(), each.path ? 1 : -1);
         EXPECT_EQ(read("out/"s + (each.path ? each.path : "x")), each.path ? "content" : "");
         std::filesystem::remove_all(folder + "out/");
         std::filesystem::create_directory(folder + "out");

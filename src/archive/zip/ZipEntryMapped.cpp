@@ -160,7 +160,7 @@ bool ZipEntryMapped::inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogB
     uint64_t start;
     if (!readLocalHeader(local, start, log)) return false;
     uint64_t size = m_header.compressedSize;
-    ZipContentOutput content(out, isAesEncrypted() ? std::nullopt : std::optional(m_header.uncompressedSize));
+    ZipContentOutput content(out, m_header.uncompressedSize);
     if (size == 0) return content.isComplete(m_header.crc, log);
     if (m_header.flags & strongEncryption && !isAesEncrypted())
         return fail(log, "This kind of encryption is not supported.");
@@ -178,7 +178,8 @@ bool ZipEntryMapped::inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogB
         cipher.finishMac(mac);
         ZipDataSource code(*m_source, start + size, sizeof stored);
         if (!code.readExactly(stored, log)) return fail(log, "Failed to read WZ AES MAC.");
-        return std::ranges::equal(mac, stored) || fail(log, "WZ AES authentication code mismatch.");
+        if (!std::ranges::equal(mac, stored)) return fail(log, "WZ AES authentication code mismatch.");
+        return content.isComplete(log);  // a CRC-32 would tell of the content
     }
     ZipDataSource source(*m_source, start, size);
     PwdProtect cipher;

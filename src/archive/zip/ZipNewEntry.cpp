@@ -41,7 +41,7 @@ std::unique_ptr<ZipEntryData> ZipEntryData::createFromDeflated(ZipSystem& archiv
 uint32_t ZipEntryData::getFileAttributes() const { return platform::normal; }
 
 bool ZipEntryData::inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
-    ZipContentOutput content(out, std::nullopt);
+    ZipContentOutput content(out, m_content.getSize());
     return content.writeDb(m_content, io, log);
 }
 
@@ -89,9 +89,9 @@ bool ZipEntryFile::isSourceFile(const XString& path) const { return FileSys::isS
 bool ZipEntryFile::inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
     if (m_isDirectory) return true;
     _qvFileDataSource source;
-    ZipContentOutput content(out, std::nullopt);
+    source.progressByCount = true;
     uint64_t total;
-    return source.openDataSourceFile(m_localPath, log) && source.copyToOutput(content, total, io, 0, log);
+    return source.openDataSourceFile(m_localPath, log) && source.copyToOutput(out, total, io, 0, log);
 }
 
 ZipEntryBase::Written ZipEntryFile::writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) {
@@ -101,10 +101,10 @@ ZipEntryBase::Written ZipEntryFile::writeLfhAndData(ZipWriting& writing, const _
         return writeLocalEntry(nothing, 0, writing, io, log);
     }
     _qvFileDataSource source;
-    if (!source.openDataSourceFile(m_localPath, log))
-        return source.wasPathNotFound()   ? Written::fileNotFound
-               : source.wasAccessDenied() ? Written::accessDenied
-                                          : Written::failed;
+    if (!source.openDataSourceFile(m_localPath, log)) {
+        if (!FileSys::checkFileExists(m_localPath, log)) return Written::fileNotFound;
+        return source.wasAccessDenied() ? Written::accessDenied : Written::failed;
+    }
     LogContextExitor inner(log, "zipSourceEntry");
     return writeLocalEntry(source, uint64_t(std::max<int64_t>(source.getFileSize64(), 0)), writing, io, log);
 }

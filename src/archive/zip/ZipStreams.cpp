@@ -41,18 +41,19 @@ bool ZipDataSource::readToEnd(const _qvIoParams& io, LogBase& log) {
 }
 
 bool ZipContentOutput::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
-    if (m_size) {
-        if (count > *m_size - m_received) return fail(log, "The entry's data are longer than the archive says.");
-        m_crc = crc32(m_crc, bytes, count);
-    }
+    if (count > m_size - m_received) return fail(log, "The entry's data are longer than the archive says.");
     m_received += count;
+    m_crc = crc32(m_crc, bytes, count);
     return m_target.writeBytes(bytes, count, io, log);
 }
 
+bool ZipContentOutput::isComplete(LogBase& log) const {
+    return m_received == m_size || fail(log, "The entry's data are shorter than the archive says.");
+}
+
 bool ZipContentOutput::isComplete(uint32_t crc, LogBase& log) const {
-    if (!m_size) return true;
-    if (m_received < *m_size) return fail(log, "The entry's data are shorter than the archive says.");
-    return m_crc == crc || fail(log, "The entry's data are damaged: their CRC-32 is not the archive's.");
+    return isComplete(log) &&
+           (m_crc == crc || fail(log, "The entry's data are damaged: their CRC-32 is not the archive's."));
 }
 
 bool ZipInputSource::computeCrcAhead(uint32_t& crc, LogBase& log) {

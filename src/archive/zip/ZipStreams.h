@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "io/MemoryData.h"
 #include "io/Output.h"
 
@@ -34,17 +32,15 @@ private:
 // and with the same CRC-32. What is received counts as progress.
 class ZipContentOutput final : public _qvOutput {
 public:
-    // Without a size nothing is checked.
-    ZipContentOutput(_qvOutput& target, std::optional<uint64_t> size) : m_target(target), m_size(size) {
-        progressByCount = true;
-    }
+    ZipContentOutput(_qvOutput& target, uint64_t size) : m_target(target), m_size(size) { progressByCount = true; }
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
+    [[nodiscard]] bool isComplete(LogBase& log) const;
     [[nodiscard]] bool isComplete(uint32_t crc, LogBase& log) const;
 
 private:
     _qvOutput& m_target;
-    const std::optional<uint64_t> m_size;
+    const uint64_t m_size;
     uint64_t m_received = 0;
     uint32_t m_crc = 0;
 };
