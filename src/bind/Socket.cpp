@@ -5,6 +5,8 @@
 #include "bind/connection.h"
 #include "json/api/JsonObject.h"
 #include "pki/api/Cert.h"
+#include "ssh/api/Ssh.h"
+#include "ssh/api/SshKey.h"
 
 namespace quarvel {
 
@@ -135,10 +137,16 @@ static constexpr Member own[] = {
     method<&ClsSocket::SendWakeOnLan>("SendWakeOnLan"),
     method<&ClsSocket::SendWakeOnLan2>("SendWakeOnLan2"),
     method<&ClsSocket::SleepMs>("SleepMs"),
+    ofSelected<&ClsSocket::SshAuthenticatePk>("SshAuthenticatePk", withAsync),
+    ofSelected<&ClsSocket::SshAuthenticatePw>("SshAuthenticatePw", withAsync),
+    ofSelected<&ClsSocket::SshCloseTunnel>("SshCloseTunnel", withAsync),
+    ofSelected<&ClsSocket::SshOpenChannel>("SshOpenChannel", withAsync),
+    ofSelected<&ClsSocket::SshOpenTunnel>("SshOpenTunnel", withAsync),
     method<&ClsSocket::StartTiming>("StartTiming"),
     method<&ClsSocket::TakeConnection>("TakeConnection"),
     method<&ClsSocket::TakeSocket>("TakeSocket"),
     ofSelected<&ClsSocket::TlsRenegotiate>("TlsRenegotiate", withAsync),
+    method<&ClsSocket::UseSsh>("UseSsh"),
 };
 static constexpr auto members =
     together(socksMembers, httpProxyMembers, bufferMembers, tlsMembers, tlsPeerMembers, own);

@@ -9,6 +9,8 @@ namespace quarvel {
 
 class ClsBinData;
 class ClsCert;
+class ClsSsh;
+class ClsSshKey;
 class ClsStringBuilder;
 class QuarvelFdSet;
 
@@ -145,6 +147,16 @@ public:
     bool InitSslServer(ClsCert& cert);
     bool TlsRenegotiate(ProgressEvent* progress);
 
+    // Through an SSH server: every Connect goes there, from SshOpenTunnel or UseSsh to SshCloseTunnel. Close ends the
+    // connection alone.
+    bool SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEvent* progress);
+    bool SshAuthenticatePw(const XString& login, const XBurnAfterUsing& password, ProgressEvent* progress);
+    bool SshCloseTunnel(ProgressEvent* progress);
+    // Another connection through the same server.
+    Ref<ClsSocket> SshOpenChannel(const XString& hostname, int port, bool ssl, int maxWaitMs, ProgressEvent* progress);
+    bool SshOpenTunnel(const XString& sshHostname, int sshPort, ProgressEvent* progress);
+    bool UseSsh(ClsSsh& ssh);
+
     // Waiting, names, measuring
     bool BuildHttpGetRequest(const XString& url, XString& out);
     int CheckWriteable(int maxWaitMs, ProgressEvent* progress);
@@ -227,6 +239,8 @@ private:
         int users = 0;
     };
     void releaseConnection(const Socket2* connection);
+    void endConnection(const Socket2& connection);
+    Ref<Socket2> makeConnection(Ref<SshConnection> tunnel) const;
     void releaseIfDisconnected(LogBase& log);
     bool connect(const XString& given, int port, bool tls, uint32_t maxWaitMs, const SocketParams& io, LogBase& log);
     void adoptAccepted(Ref<Socket2> connection, const ClsSocket& listener, const SocketParams& io);

@@ -11,8 +11,9 @@ public:
     explicit ConnectionUse(ClsSocket& socket) : m_socket(socket) {
         m_connection = socket.m_link.change([](Link& link) { return (++link.users, link.connection); });
     }
-    // A new one for what comes next, unless somebody uses the one that is there.
-    enum Renewal { renewed };
+    // A new one for what comes next, unless somebody uses the one that is there. For a connect it goes through the same
+    // SSH tunnel.
+    enum Renewal { renewed, renewedInTunnel };
     ConnectionUse(ClsSocket& socket, Renewal, LogBase& log);
     ~ConnectionUse() {
         m_socket.m_link.change([](Link& link) { --link.users; });

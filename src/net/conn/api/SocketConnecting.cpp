@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "net/conn/api/SocketCall.h"
+#include "ssh/transport/SshConnection.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -36,12 +37,19 @@ bool takeHost(const XString& given, XString& host, LogBase& log) {
 
 }  // namespace
 
-ClsSocket::ConnectionUse::ConnectionUse(ClsSocket& socket, Renewal, LogBase& log) : m_socket(socket) {
+Ref<Socket2> ClsSocket::makeConnection(Ref<SshConnection> tunnel) const {
+    Ref<Socket2> connection = makeRef<Socket2>();
+    connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
+    if (tunnel) connection->setSshTunnel(std::move(tunnel));
+    return connection;
+}
+
+ClsSocket::ConnectionUse::ConnectionUse(ClsSocket& socket, Renewal renewal, LogBase& log) : m_socket(socket) {
     Ref<Socket2> old;  // it may be closed now, which is nothing for the lock
     socket.m_link.change([&](Link& link) {
         if (!link.connection || link.users == 0) {
-            old = std::exchange(link.connection, makeRef<Socket2>());
-            link.connection->setIdleTimeoutMs(uint32_t(socket.m_maxReadIdleMs));
+            old = std::move(link.connection);
+            link.connection = socket.makeConnection(old && renewal == renewedInTunnel ? old->getSshTunnel() : nullptr);
             m_connection = link.connection;
         }
         ++link.users;
@@ -57,12 +65,22 @@ void ClsSocket::releaseConnection(const Socket2* connection) {
     });
 }
 
+// The same, except that its SSH tunnel stays for the next one.
+void ClsSocket::endConnection(const Socket2& connection) {
+    Ref<Socket2> old;
+    m_link.change([&](Link& link) {
+        if (link.connection.get() != &connection) return;
+        std::swap(old, link.connection);
+        if (Ref<SshConnection> tunnel = old->getSshTunnel()) link.connection = makeConnection(std::move(tunnel));
+    });
+}
+
 // After a failure, by the only call that uses the connection. What has arrived can still be read, and a peer that only
 // ended its own side may wait for an answer.
 void ClsSocket::releaseIfDisconnected(LogBase& log) {
     const Link link = m_link.snapshot();
     if (!link.connection || link.users > 1 || link.connection->rumGetBuffer()->getViewSize()) return;
-    if (!link.connection->canSend(log)) releaseConnection(link.connection.get());
+    if (!link.connection->canSend(log)) endConnection(*link.connection);
 }
 
 bool ClsSocket::clsSocketConnect(const XString& hostname, int port, bool tls, uint32_t maxWaitMs,
@@ -86,7 +104,7 @@ bool ClsSocket::connect(const XString& given, int port, bool tls, uint32_t maxWa
     log.LogDataLong("port", port);
     log.LogDataBool("tls", tls);
     log.LogDataUint32("maxWaitMs", maxWaitMs);
-    const ConnectionUse connection(*this, ConnectionUse::renewed, log);
+    const ConnectionUse connection(*this, ConnectionUse::renewedInTunnel, log);
     if (!connection) return (io.found.connectFailReason = noSocket, false);
 
     ConnectionSettings settings = this->settings();
@@ -108,7 +126,7 @@ bool ClsSocket::connect(const XString& given, int port, bool tls, uint32_t maxWa
         return fail(log, "Closed by another thread while connecting.");
     }
     if (!success) {
-        releaseConnection(&*connection);
+        endConnection(*connection);
         return false;
     }
     connection->setKeepAlive(m_keepAlive);
@@ -242,7 +260,8 @@ bool ClsSocket::Close(int maxWaitMs, ProgressEvent* progress) {
     const Ref<Socket2> connection = getConnectionRef();
     if (!connection) return (call.log().LogError("No connection to close"), true);
     connection->sockClose(Socket2::Closing::clean, uint32_t(std::max(maxWaitMs, 0)), &call.monitor(), call.log());
-    releaseConnection(connection.get());
+    endConnection(*connection);
+    if (connection->getSshTunnel()) call.log().LogInfo("The SSH tunnel remains open for new tunneled connections...");
     m_listenPort = 0;
     return true;
 }
