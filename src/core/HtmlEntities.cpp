@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 
 namespace quarvel {
 
@@ -172,6 +173,26 @@ std::string_view htmlEntityName(uint8_t byte) {
 }
 
 char32_t cp1252ToUnicode(uint8_t byte) { return byte >= 0x80 && byte < 0xA0 ? high1252[byte - 0x80] : byte; }
+
+size_t readNumericReference(std::string_view text, char32_t& value) {
+    if (!text.starts_with("&#")) return 0;
+    bool hex = text.size() > 2 && (text[2] | 0x20) == 'x';
+    const char *from = text.data() + (hex ? 3 : 2), *end = text.data() + text.size();
+    uint32_t number = 0;
+    auto [at, error] = std::from_chars(from, end, number, hex ? 16 : 10);
+    if (error != std::errc() || number == 0 || number > 0x10FFFF) return 0;
+    if (at < end && *at == ';') ++at;
+    value = number;
+    // Older texts have two references for one character.
+    char32_t low = 0;
+    if ((number & ~0x3FFu) == 0xD800)
+        if (const size_t second = readNumericReference({at, size_t(end - at)}, low);
+            second && (low & ~0x3FFu) == 0xDC00) {
+            value = 0x10000 + ((number & 0x3FF) << 10) + (low & 0x3FF);
+            at += second;
+        }
+    return size_t(at - text.data());
+}
 
 uint8_t unicodeToCp1252(char32_t c) {
     if (c < 0x80 || (c >= 0xA0 && c < 0x100)) return uint8_t(c);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -17,6 +18,9 @@ const HtmlEntity* findHtmlEntity(std::string_view name);
 std::string_view htmlEntityName(uint8_t byte);
 // The character that a byte of code page 1252 stands for; bytes without one stand for themselves.
 char32_t cp1252ToUnicode(uint8_t byte);
+// A reference to a character by its number, from its "&" on, with a ";" behind it or not. Gives its length; 0 when
+// there is none.
+size_t readNumericReference(std::string_view text, char32_t& value);
 // The byte of a character in code page 1252, or 0 when it has none.
 uint8_t unicodeToCp1252(char32_t c);
 

@@ -43,26 +43,6 @@ std::string_view xmlEscape(std::string_view text, size_t i) {
     return text[i] == '&' ? "&amp;" : text[i] == '<' ? "&lt;" : text[i] == '>' ? "&gt;" : std::string_view();
 }
 
-// A reference to a character by its number, from the "&" on: its length and value; a length of 0 is none.
-size_t numericReference(std::string_view text, char32_t& value) {
-    if (!text.starts_with("&#")) return 0;
-    bool hex = text.size() > 2 && (text[2] | 0x20) == 'x';
-    const char *from = text.data() + (hex ? 3 : 2), *end = text.data() + text.size();
-    uint32_t number = 0;
-    auto [at, error] = std::from_chars(from, end, number, hex ? 16 : 10);
-    if (error != std::errc() || number == 0 || number > 0x10FFFF) return 0;
-    if (at < end && *at == ';') ++at;
-    value = number;
-    // Older texts have two references for one character.
-    char32_t low = 0;
-    if ((number & ~0x3FFu) == 0xD800)
-        if (const size_t second = numericReference({at, size_t(end - at)}, low); second && (low & ~0x3FFu) == 0xDC00) {
-            value = 0x10000 + ((number & 0x3FF) << 10) + (low & 0x3FF);
-            at += second;
-        }
-    return size_t(at - text.data());
-}
-
 // The spaces and direction marks that entities of this name turn into a plain space, by number too.
 bool isSpacingMark(char32_t c) { return c == 0x2002 || c == 0x2003 || c == 0x2009 || (c >= 0x200C && c <= 0x200F); }
 
@@ -77,7 +57,7 @@ void decodeReferences(StringBuffer& text, Write write) {
     size_t done = 0;
     for (; at != npos; at = all.find('&', at)) {
         char32_t c = 0;
-        size_t length = numericReference(all.substr(at, 64), c);
+        size_t length = readNumericReference(all.substr(at, 64), c);
         if (length) {
             c = isSpacingMark(c) ? ' ' : c < 0x100 ? cp1252ToUnicode(uint8_t(c)) : c;
         } else if (size_t end = all.substr(at, 10).find(';'); end != npos) {
