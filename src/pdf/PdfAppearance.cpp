@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/LogBase.h"
-#include "json/api/JsonObject.h"
 #include "pdf/PdfForm.h"
 #include "pdf/PdfIcons.h"
+#include "pdf/PdfOptions.h"
 #include "pdf/PdfText.h"
 
 namespace quarvel {
@@ -65,11 +65,11 @@ std::vector<Ref<_qvPdfIndirectObj>> findSigAnnotations(_qvPdf& pdf, const _qvPdf
 class SignatureWidget {
 public:
     SignatureWidget(_qvPdf& pdf, const PdfNewSignature& signature, LogBase& log)
-        : m_pdf(pdf), m_signature(signature), m_log(log) {}
+        : m_pdf(pdf), m_signature(signature), m_options(signature.options), m_log(log) {}
 
     bool run() {
-        m_invisible = flag("invisibleSignature");
-        m_fills = flag("appearance.fillUnsignedSignatureField");
+        m_invisible = m_options.flag("invisibleSignature");
+        m_fills = m_options.flag("appearance.fillUnsignedSignatureField");
         if (!m_signature.page.object) return logPdfParseError(m_log, 63001);
         if (!m_signature.page.object->loadDictionary(m_pdf, m_log)) return logPdfParseError(m_log, 63002);
         m_annotations = findSigAnnotations(m_pdf, m_signature.page, m_log);
@@ -82,17 +82,8 @@ public:
     }
 
 private:
-    // The options
-    bool flag(TextView path) const { return m_signature.options.boolOf(path, m_log); }
-    StringBuffer text(TextView path, TextView usual) const {
-        StringBuffer value;
-        LogNull quiet;
-        if (!m_signature.options.getStringOf(path, value, quiet)) value.setString(usual);
-        value.trim();
-        return value;
-    }
     StringBuffer decimal(TextView path, TextView usual) const {
-        StringBuffer value = text(path, usual);
+        StringBuffer value = m_options.text(path, usual);
         return value.isDecimalNumber(true) ? value : StringBuffer(usual);
     }
 
@@ -114,7 +105,7 @@ private:
         m_pdf.objectsToWrite.insert(m_pdf.objectsToWrite.end(), {copy, annotations});
 
         // Documents without signatures begin with number 2.
-        m_name = text("sigTextLabel", "").getString();
+        m_name = m_options.text("sigTextLabel", "").getString();
         for (size_t i = m_signature.signatures.signedFields().size() + 2; m_name.empty(); ++i) {
             const std::string name = "Signature" + std::to_string(i);
             if (!m_signature.signatures.hasFieldNamed(name)) m_name = name;
@@ -144,12 +135,17 @@ private:
         _qvPdfDict& widget = *m_widget->loadDictionary(m_pdf, m_log);
         widget.addEntryIfAbsent("/P", m_signature.page.object->ref.text());
         if (m_fills) field.removeEntry("/TU");
-        const uint32_t flags = (flag("annotReadOnly") ? 196 : 132) + (flag("annotLockedContents") ? 512 : 0);
+        const uint32_t flags =
+            (m_options.flag("annotReadOnly") ? 196 : 132) + (m_options.flag("annotLockedContents") ? 512 : 0);
         widget.addEntryIfAbsent("/F", std::to_string(flags));
-        field.setEntryText("/FT", "/Sig");
+        // Some readers look at the widget alone, also where the field is another object.
+        for (_qvPdfDict* const each : {&field, &widget}) {
+            each->setEntryText("/FT", "/Sig");
+            each->setEntryText("/V", m_signature.dictionary.text());
+        }
         const std::string name(utf8ToPdfString(m_name, PdfCharset::ascii).view());
-        const bool locksAll = flag("lockAfterSigning");
-        if (locksAll || flag("lockSigAfterSigning")) {
+        const bool locksAll = m_options.flag("lockAfterSigning");
+        if (locksAll || m_options.flag("lockSigAfterSigning")) {
             field.setEntryUInt("/Ff", 1);
             field.setEntryText("/Lock", locksAll ? "<</Action/All/P 1/Type/SigFieldLock>>"
                                                  : "<</Action/Include/Fields[" + name + "]/Type/SigFieldLock>>");
@@ -157,7 +153,6 @@ private:
         widget.addEntryIfAbsent("/Subtype", "/Widget");
         if (!m_fills) field.addEntryIfAbsent("/T", name);
         widget.setEntryText("/Type", "/Annot");
-        field.setEntryText("/V", m_signature.dictionary.text());
         widget.addEntryIfAbsent("/MK", "<<>>");
     }
 
@@ -232,17 +227,18 @@ private:
     }
 
     void readLook(const Box* old) {
-        const StringBuffer width = text("appearance.width", "auto"), height = text("appearance.height", "auto");
+        const StringBuffer width = m_options.text("appearance.width", "auto"),
+                           height = m_options.text("appearance.height", "auto");
         m_look.autoWidth = !old && width.equalsNoCase("auto");
         m_look.autoHeight = !old && height.equalsNoCase("auto");
         m_look.boxWidth = m_look.autoWidth ? 0 : std::max(old ? old->width() : width.doubleValue(), 20.0);
         m_look.boxHeight = m_look.autoHeight ? 0 : std::max(old ? old->height() : height.doubleValue(), 14.0);
         if (m_look.autoHeight) m_look.fontSize = decimal("appearance.fontScale", "12.0").doubleValue();
 
-        const StringBuffer image = text("appearance.image", "");
+        const StringBuffer image = m_options.text("appearance.image", "");
         if (!image.isEmpty()) {
             m_look.hasImage = true;
-            const StringBuffer place = text("appearance.imagePlacement", "left");
+            const StringBuffer place = m_options.text("appearance.imagePlacement", "left");
             m_look.placement = place.equalsNoCase("right")    ? _qvPdfN2::Placement::right
                                : place.equalsNoCase("center") ? _qvPdfN2::Placement::center
                                                               : _qvPdfN2::Placement::left;
@@ -253,14 +249,10 @@ private:
                 m_look.aspectHeight = icon->aspectHeight;
             }
         }
-        LogNull quiet;
-        const int lines = m_signature.options.sizeOfArray("appearance.text", quiet);
+        const int lines = m_options.count("appearance.text");
         if (lines == 0) m_look.textLines = {"cert_cn", "current_dt"};
-        for (int i = 0; i < lines; ++i) {
-            StringBuffer line;
-            m_signature.options.getStringOf("appearance.text[" + std::to_string(i) + "]", line, quiet);
-            m_look.textLines.push_back(std::move(line));
-        }
+        for (int i = 0; i < lines; ++i)
+            m_look.textLines.push_back(m_options.text("appearance.text[" + std::to_string(i) + "]"));
         m_look.doTextSubstitutions(m_signature.time, m_signature.signer, m_log);
     }
 
@@ -269,7 +261,7 @@ private:
         StringBuffer x, y;
     };
     Place readPlace() {
-        Place place{text("appearance.x", "left"), text("appearance.y", "top")};
+        Place place{m_options.text("appearance.x", "left"), m_options.text("appearance.y", "top")};
         Box lowest, last;
         bool found = false;
         if (!m_signature.signatures.signedFields().empty())
@@ -308,8 +300,8 @@ private:
     }
 
     std::pair<double, double> findCorner(const Place& place) {
-        const double marginX = text("appearance.margin_x", "10.0").doubleValue();
-        const double marginY = text("appearance.margin_y", "20.0").doubleValue();
+        const double marginX = m_options.text("appearance.margin_x", "10.0").doubleValue();
+        const double marginY = m_options.text("appearance.margin_y", "20.0").doubleValue();
         const double w = m_look.boxWidth, h = m_look.boxHeight;
         const auto within = [&](const Box& page) {
             double x = place.x.doubleValue(), y = place.y.doubleValue();
@@ -370,6 +362,7 @@ private:
 
     _qvPdf& m_pdf;
     const PdfNewSignature& m_signature;
+    const PdfOptions m_options;
     LogBase& m_log;
     bool m_invisible = false, m_fills = false;
     std::vector<Ref<_qvPdfIndirectObj>> m_annotations;  // signature fields on the page

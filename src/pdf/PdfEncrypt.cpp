@@ -129,6 +129,16 @@ bool changeStrings(std::string_view text, StringBuffer& out, LogBase& log, Chang
     return out.append(text.substr(copied));
 }
 
+// A string keeps its notation, by which some callers tell texts from bytes.
+bool appendString(const DataBuffer& bytes, char mark, StringBuffer& out) {
+    out.appendChar(uint8_t(mark));
+    if (mark == '<')
+        bytes.toHexSb(out);
+    else
+        escapeLiteralString(bytes.text(), PdfEscapes::needed, out);
+    return out.appendChar(mark == '<' ? '>' : ')');
+}
+
 // A string of a fixed size, which may be longer in the file. Documents without the right one stay locked.
 void readString(const _qvPdfDict& encrypt, std::string_view key, size_t size, TextView tag, DataBuffer& out,
                 LogBase& log) {
@@ -369,15 +379,7 @@ bool _qvPdfEncrypt::decryptStrings(PdfRef object, std::string_view text, StringB
         DataBuffer encrypted, plain;
         if (!decodePdfString(token, encrypted, log) || !pdfDecrypt(object, Part::string, encrypted.bytes(), plain, log))
             return out.append(token);
-        // A string keeps its notation, by which some callers tell texts from bytes.
-        if (token[0] == '<') {
-            out.appendChar('<');
-            plain.toHexSb(out);
-            return out.appendChar('>');
-        }
-        out.appendChar('(');
-        escapeLiteralString(plain.text(), PdfEscapes::needed, out);
-        return out.appendChar(')');
+        return appendString(plain, token[0], out);
     });
 }
 
@@ -386,9 +388,7 @@ bool _qvPdfEncrypt::encryptStrings(PdfRef object, std::string_view text, StringB
         DataBuffer plain, encrypted;
         if (!decodePdfString(token, plain, log) || !pdfEncrypt(object, Part::string, plain.bytes(), encrypted, log))
             return false;
-        out.appendChar('<');
-        encrypted.toHexSb(out);
-        return out.appendChar('>');
+        return appendString(encrypted, token[0], out);
     });
 }
 

@@ -4,9 +4,9 @@
 #include "core/Version.h"
 #include "crypto/random/Random.h"
 #include "io/DateParser.h"
-#include "json/api/JsonObject.h"
 #include "pdf/PdfAppearance.h"
 #include "pdf/PdfDss.h"
+#include "pdf/PdfOptions.h"
 #include "pdf/PdfText.h"
 #include "pki/cms/CmsSigning.h"
 
@@ -25,7 +25,13 @@ class DocumentSigner {
 public:
     DocumentSigner(_qvPdf& pdf, PdfSignatures& signatures, ClsJsonObject& options, const PdfSigners& signers,
                    const _qvIoParams& io, LogBase& log)
-        : m_pdf(pdf), m_signatures(signatures), m_options(options), m_signers(signers), m_io(io), m_log(log) {
+        : m_pdf(pdf),
+          m_signatures(signatures),
+          m_json(options),
+          m_options(options),
+          m_signers(signers),
+          m_io(io),
+          m_log(log) {
         m_time.getCurrentLocal();
     }
 
@@ -34,7 +40,7 @@ public:
         m_pdf.objectsToWrite.clear();
         if (m_signers.certificates.empty()) return fail(m_log, "No signing certificates for PDF signature.");
         if (!prepareCades() || !copyCatalog() || !updateMetadata()) return false;
-        const bool ltvOcsp = m_options.boolOf("ltvOcsp", m_log);
+        const bool ltvOcsp = m_options.flag("ltvOcsp");
         m_log.LogDataBool("ltvOcsp", ltvOcsp);
         if (!addUpdateDss(m_pdf,
                           {m_signatures, m_signers.store, ltvOcsp ? m_signers.revocationClient : nullptr, *m_catalog},
@@ -42,7 +48,7 @@ public:
             return fail(m_log, "Failed to add or update /DSS");
         return makeDictionary() &&
                (addVisualSignature(m_pdf,
-                                   {m_options, m_signatures, page, *m_catalog, m_dictionary->ref,
+                                   {m_json, m_signatures, page, *m_catalog, m_dictionary->ref,
                                     *m_signers.certificates[0], m_time, m_signers.jpeg},
                                    m_log) ||
                 logPdfParseError(m_log, 14644)) &&
@@ -54,24 +60,20 @@ private:
     bool prepareCades() {
         const auto attributes = makeRef<ClsJsonObject>();
         StringBuffer text;
-        m_options.emitToSb(text, m_log);
+        m_json.emitToSb(text, m_log);
         attributes->loadJson(text, m_log);
         for (TextView name : {"contentType", "messageDigest"})
-            if (!attributes->hasMember(name, m_log)) attributes->updateInt(name, 1, m_log);
+            if (!m_options.has(name)) attributes->updateInt(name, 1, m_log);
         text.clear();
         attributes->emitToSb(text, m_log);
         m_cades.signingAttributes.setFromUtf8(text);
         m_cades.revocationArchival = true;
 
-        StringBuffer algorithm, hash;
-        m_options.getStringOf("signingAlgorithm", algorithm, m_log);
-        m_options.getStringOf("hashAlgorithm", hash, m_log);
-        m_settings.pss = algorithm.containsNoCase("pss");
-        if (!hash.isEmpty()) m_settings.hashId = hashNameToId(hash);
-        if (m_options.hasMember("embedCertChain", m_log))
-            m_settings.embedChain = m_options.boolOf("embedCertChain", m_log);
-        if (m_options.hasMember("includeRootCert", m_log))
-            m_settings.includeRoot = m_options.boolOf("includeRootCert", m_log);
+        m_settings.pss = m_options.text("signingAlgorithm").containsNoCase("pss");
+        if (const StringBuffer hash = m_options.text("hashAlgorithm"); !hash.isEmpty())
+            m_settings.hashId = hashNameToId(hash);
+        m_settings.embedChain = m_options.flag("embedCertChain", true);
+        m_settings.includeRoot = m_options.flag("includeRootCert", true);
         return true;
     }
 
@@ -150,13 +152,9 @@ private:
         entries.setEntryText("/Contents", m_contentsPlace);
         entries.setEntryText("/Filter", "/Adobe.PPKLite");
 
-        StringBuffer charset;
-        m_options.getStringOf("stringCharset", charset, m_log);
-        charset.trim();
+        const StringBuffer charset = m_options.text("stringCharset");
         const auto readText = [&](TextView name, StringBuffer& out) {
-            StringBuffer text;
-            m_options.getStringOf(name, text, m_log);
-            text.trim();
+            const StringBuffer text = m_options.text(name);
             if (text.isEmpty()) return false;
             out = charset.isEmpty() ? utf8ToPdfString(text, PdfCharset::latin1) : utf8ToPdfString(text, charset);
             return true;
@@ -167,7 +165,7 @@ private:
             if (readText(option, text)) entries.setEntryText(key, text);
 
         // With a time stamp the time comes from its authority.
-        if (!m_options.boolOf("timestampToken.enabled", m_log)) {
+        if (!m_options.flag("timestampToken.enabled")) {
             StringBuffer date;
             _qvDateParser::toPdfDate(m_time, date);
             entries.setEntryText("/M", "(" + std::string(date.view()) + ")");
@@ -187,7 +185,7 @@ private:
         _qvPdfDict& catalog = *m_catalog->loadDictionary(m_pdf, m_log);
         if (readText("legalAttestation", text))
             catalog.setEntryText("/Legal", "<</Attestation" + std::string(text.view()) + ">>");
-        if (m_options.boolOf("docMDP.add", m_log)) addPermissions(entries, catalog);
+        if (m_options.flag("docMDP.add")) addPermissions(entries, catalog);
         m_pdf.objectsToWrite.insert(m_pdf.objectsToWrite.end(), {m_dictionary, m_catalog});
         return true;
     }
@@ -198,7 +196,7 @@ private:
             m_log.LogInfo("This PDF already has /Perms. Will not modify or add a DocMDP.");
             return;
         }
-        const int wanted = m_options.intOf("docMDP.accessPermissions", m_log);
+        const int wanted = m_options.number("docMDP.accessPermissions");
         entries.setEntryText("/Reference", "[<</TransformMethod/DocMDP/TransformParams<</P " +
                                                std::to_string(wanted ? wanted : 2) +
                                                "/Type/TransformParams/V/1.2>>/Type/SigRef>>]");
@@ -297,7 +295,8 @@ private:
 
     _qvPdf& m_pdf;
     PdfSignatures& m_signatures;
-    ClsJsonObject& m_options;
+    ClsJsonObject& m_json;
+    const PdfOptions m_options;
     const PdfSigners& m_signers;
     const _qvIoParams& m_io;
     LogBase& m_log;

@@ -8,6 +8,7 @@ const os = require('node:os');
 const path = require('node:path');
 const { spawnSync } = require('node:child_process');
 const { BinData, Cert, JsonObject, Pdf } = require('../..');
+const { makePdf, page, pages, tea } = require('./pdfs.js');
 const { certificate } = require('./servers.js');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'pdf-'));
@@ -22,19 +23,6 @@ const run = (program, args, input) => {
   assert.equal(status, 0, `${program} ${args.join(' ')}: ${stderr}`);
   return stdout;
 };
-
-const makePdf = (objects) => {
-  let text = '%PDF-1.6\n', xref = '0000000000 65535 f \n';
-  objects.forEach((body, i) => {
-    xref += `${String(text.length).padStart(10, '0')} 00000 n \n`;
-    text += `${i + 1} 0 obj\n${body}\nendobj\n`;
-  });
-  const size = objects.length + 1;
-  return Buffer.from(`${text}xref\n0 ${size}\n${xref}trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${text.length}\n%%EOF\n`, 'latin1');
-};
-const page = '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>';
-const pages = '<</Type/Pages/Count 1/Kids[3 0 R]>>';
-const tea = makePdf(['<</Type/Catalog/Pages 2 0 R>>', pages, page]);
 
 // A document with a signature that others make of the covered bytes. Its field has its parts in three objects.
 const signByHand = (subFilter, sign, { range = (begin, end, size) => [0, begin, end, size - end], entries = '' } = {}) => {

@@ -6,6 +6,7 @@
 #include "io/FileSys.h"
 #include "json/api/JsonObject.h"
 #include "pdf/PdfDss.h"
+#include "pdf/PdfOptions.h"
 #include "pki/api/Cert.h"
 #include "pki/x509/Ocsp.h"
 
@@ -111,22 +112,20 @@ bool ClsPdf::sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io
     signers.revocationClient = http->revocationClient();
     signers.jpeg.appendDb(m_jpeg);
     _qvPdfPage page;
-    return (!options.boolOf("ltvOcsp", log) || collectRevocations(signers, io, log)) &&
+    return (!PdfOptions(options).flag("ltvOcsp") || collectRevocations(signers, io, log)) &&
            findSigningPage(options, page, log) && signPdf(m_pdf, *m_signatures, options, page, signers, out, io, log);
 }
 
 bool ClsPdf::collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogBase& log) {
     bool success = true;
     for (const auto& certificate : signers.certificates) {
+        if (certificate->isIssuerSelf()) continue;
         const auto issuer = signers.store->sysCertsFindIssuer(*certificate, log);
-        if (!issuer) {
-            if (!certificate->isIssuerSelf())
-                log.LogInfo("Unable to find the issuer certificate for a signing certificate.");
-            continue;
-        }
+        if (!issuer) log.LogInfo("Unable to find the issuer certificate for a signing certificate.");
         StringBuffer url;
         DataBuffer crl, reply;
-        if (certificate->getCrlDistPointUrl(url, log) && signers.revocationClient->fetchCrl(url, crl, io, log)) {
+        if (issuer && certificate->getCrlDistPointUrl(url, log) &&
+            signers.revocationClient->fetchCrl(url, crl, io, log)) {
             log.LogDataInt64("crlSize", int64_t(crl.getSize()));
             // Long lists would make each signature as long.
             const bool isDer = crl.byteAt(0) == 0x30 && (crl.byteAt(1) == 0x82 || crl.byteAt(1) == 0x83);
@@ -139,7 +138,8 @@ bool ClsPdf::collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogB
         if (!certificate->getOcspUrl(url, log) || url.isEmpty()) continue;
         LogContextExitor context(log, "OCSP_request");
         log.LogDataSb("ocspUrl", url);
-        switch (askOcspResponder(*signers.revocationClient, url, *certificate, *issuer, reply, io, log)) {
+        switch (issuer ? askOcspResponder(*signers.revocationClient, url, *certificate, *issuer, reply, io, log)
+                       : int(ocspWorthless)) {
             case ocspGood:
                 log.LogInfo("OCSP reply indicates certificate status is Good.");
                 signers.cades.ocspResponses.push_back(std::move(reply));
@@ -159,13 +159,13 @@ bool ClsPdf::collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogB
 }
 
 bool ClsPdf::findSigningPage(ClsJsonObject& options, _qvPdfPage& page, LogBase& log) {
-    if (options.boolOf("appearance.fillUnsignedSignatureField", log)) {
+    if (PdfOptions(options).flag("appearance.fillUnsignedSignatureField")) {
         const auto& fields = m_signatures->unsignedFields();
         if (fields.empty()) return fail(log, "Failed to find unsigned signature field.");
         return m_pdf.getPage(fields[0].page, page, log) ||
                fail(log, "Failed to get PDF page for unsigned signature field.");
     }
-    const int number = std::max(options.intOf("page", log), 1);
+    const int number = std::max(PdfOptions(options).number("page"), 1);
     log.LogDataLong("page", number);
     auto object = m_pdf.getPageObject(number - 1, log);
     return (object && page.setPageObject(m_pdf, std::move(object), log)) || fail(log, "Failed to get PDF page.");
