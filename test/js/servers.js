@@ -195,4 +195,21 @@ ${lines.join('\n')}
   return { ...server, tlsPort, folder, user, password };
 }
 
-module.exports = { addUser, certificate, freePort, serve, startDovecot, startServer, startSshd };
+// Postfix's smtp-sink, which only root can start. It takes every mail; with flags it refuses (`-f RCPT`) or hangs up (`-q`).
+// mails() has what came, in any order: { from, to, text }; clear() forgets it.
+async function startSmtpSink(t, ...flags) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'smtp-sink-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  execFileSync('chown', ['nobody', folder], { env: { ...process.env, LD_PRELOAD: '' } });
+  const server = await startServer(t, 'smtp-sink',
+    (port) => ['-u', 'nobody', '-R', folder, '-d', 'mail.', ...flags, `127.0.0.1:${port}`, 20]);
+  const read = (file) => {
+    const text = fs.readFileSync(path.join(folder, file), 'latin1');
+    const all = (name) => [...text.matchAll(new RegExp(`^X-${name}-Args: <(.*?)>`, 'gm'))].map((match) => match[1]);
+    return { from: all('Mail')[0], to: all('Rcpt'), text: text.slice(text.indexOf('\n', text.indexOf('(UTC)')) + 1) };
+  };
+  const clear = () => fs.readdirSync(folder).forEach((file) => fs.rmSync(path.join(folder, file)));
+  return { ...server, clear, mails: () => fs.readdirSync(folder).map(read) };
+}
+
+module.exports = { addUser, certificate, freePort, serve, startDovecot, startServer, startSmtpSink, startSshd };

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "api/SecureString.h"
-#include "crypto/Secrets.h"
 #include "core/MethodFrame.h"
+#include "crypto/Secrets.h"
 
 namespace quarvel {
 

@@ -283,7 +283,7 @@ bool SmtpConnImpl::sendData(SmtpSend& send, const SocketParams& io, LogBase& log
 // wants to stop.
 bool SmtpConnImpl::endData(const SocketParams& io, LogBase& log) {
     if (!m_talk.awaitLine(settings.idleTimeoutMs, io, log) && io.found.aborted) {
-        constexpr uint32_t graceMs = 2000;
+        constexpr uint32_t graceMs = 1000;
         LogNull quiet;
         if (!m_talk.awaitLine(graceMs, SocketParams(), quiet)) {
             setFailReason("Aborted");

@@ -1,0 +1,228 @@
+'use strict';
+
+const { execFileSync } = require('node:child_process');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { test } = require('node:test');
+const { BinData, Cert, Email, EmailBundle, MailMan, StringArray, TrustedRoots } = require('../..');
+const { certificate, freePort, serve, startDovecot, startSmtpSink } = require('./servers.js');
+
+new TrustedRoots().LoadPemFile(certificate('root.pem'));
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+const ok = (object, result) => (assert.ok(result, object.LastErrorText), result);
+const made = (port, settings) => Object.assign(new MailMan(), { SmtpHost: 'localhost', SmtpPort: port, ReadTimeout: 20, ...settings });
+const letter = (fields) => {
+  const email = Object.assign(new Email(), { Subject: 'Grüße', From: 'Ann <ann@example.com>', Body: 'one\n.\ntwo\n', ...fields });
+  email.AddTo('Bob', 'bob@example.com');
+  return email;
+};
+function folderFor(t) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mail-man-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+test('a new object has the usual settings, and tidies what it is given', () => {
+  const mailMan = new MailMan();
+  const { SmtpHost, SmtpPort, MailPort, ReadTimeout, StartTLSifPossible, SmtpFailReason, P7sSigAttachFilename } = mailMan;
+  assert.deepEqual({ SmtpHost, SmtpPort, MailPort, ReadTimeout, StartTLSifPossible, SmtpFailReason, P7sSigAttachFilename }, {
+    SmtpHost: 'localhost', SmtpPort: 25, MailPort: 110, ReadTimeout: 30, StartTLSifPossible: true, SmtpFailReason: 'Success',
+    P7sSigAttachFilename: 'smime.p7s' });
+  for (const [name, value, kept] of [['SmtpHost', 'https://Mail.Example.com/', 'mail.example.com'], ['SmtpPort', 0, 25],
+    ['SmtpAuthMethod', 'auth login', 'LOGIN'], ['SmtpAuthMethod', ' cram-md5', 'CRAM-MD5'], ['SendBufferSize', 5, 300],
+    ['SmtpPassword', 'geheim', 'geheim'], ['PopPasswordBase64', 'w7w=', 'w7w=']]) {
+    mailMan[name] = value;
+    assert.equal(mailMan[name], kept);
+  }
+  assert.equal(mailMan.PopPassword, 'ü');
+});
+
+test('a mail reaches everybody, and shows nobody the blind recipients', async (t) => {
+  const sink = await startSmtpSink(t), mailMan = made(sink.port), log = path.join(folderFor(t), 'sent');
+  const email = letter({ BounceAddress: 'bounces@example.com', ReturnReceipt: true });
+  email.AddBcc('', 'carl@example.com');
+  email.AddHeaderField('Bcc', 'dora@example.com');
+  mailMan.LogMailSentFilename = log;
+  ok(mailMan, mailMan.SendEmail(email));
+  const [mail] = sink.mails();
+  assert.deepEqual([mail.from, mail.to], ['bounces@example.com', ['bob@example.com', 'carl@example.com']]);
+  assert.match(mail.text, /^Disposition-Notification-To: <ann@example.com>$/m);
+  assert.doesNotMatch(mail.text, /carl|dora|QVX-/);
+  const read = new Email();
+  ok(read, read.SetFromMimeText(mail.text));
+  assert.deepEqual([read.Subject, read.GetPlainTextBody().trimEnd().split(/\r?\n/)], ['Grüße', ['one', '.', 'two']]);
+  assert.equal(email.GetHeaderField('Bcc'), 'dora@example.com');
+  assert.deepEqual([mailMan.GetSentToEmailAddrs().Count, mailMan.LastSmtpStatus, mailMan.SmtpFailReason], [2, 250, 'Success']);
+  assert.match(fs.readFileSync(log, 'latin1'), /^--BEGIN SENT QUARVEL EMAIL--\n[^]*\r\n\.\r\n\n--END SENT QUARVEL EMAIL--\n$/);
+
+  // The same connection takes bytes, with whatever line ends.
+  const mime = Buffer.from('Subject: raw\n\n.\n..a\n\xFF\n', 'latin1');
+  ok(mailMan, mailMan.SendMimeBytes('Ann <ann@example.com>', 'Bob <bob@example.com>, carl@example.com', mime));
+  ok(mailMan, mailMan.SendMime('ann@example.com', 'bob@example.com', 'Subject: text\r\n\r\n.'));
+  ok(mailMan, mailMan.QuickSend('ann@example.com', 'bob@example.com', 'quick', 'Hallo', '127.0.0.1'));
+  const [raw, text, quick] = ['raw', 'text', 'quick'].map((subject) => sink.mails().find((each) => each.text.includes(`Subject: ${subject}\n`)));
+  assert.deepEqual([raw.from, raw.to, raw.text], ['ann@example.com', ['bob@example.com', 'carl@example.com'], `${mime.toString('latin1')}\n`]);
+  assert.equal(text.text, 'Subject: text\n\n.\n\n');
+  assert.match(quick.text, /^Subject: quick$[^]*Hallo/m);
+  assert.equal(mailMan.SendMime('ann@example.com', ',,', 'x'), false);
+  assert.equal(mailMan.SmtpFailReason, 'NoRecipients');
+});
+
+test('a signed and encrypted mail can be read by its recipient alone', async (t) => {
+  const sink = await startSmtpSink(t), mailMan = made(sink.port), folder = folderFor(t);
+  const cert = new Cert();
+  ok(cert, cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8') + fs.readFileSync(certificate('client.key'), 'utf8')));
+  const email = letter({ SendSigned: true, SendEncrypted: true, SigningHashAlg: 'sha256', Pkcs7CryptAlg: 'aes' });
+  ok(email, email.SetSigningCert(cert) && email.SetEncryptCert(cert));
+  ok(mailMan, mailMan.SendEmail(email));
+  const [{ text }] = sink.mails(), file = path.join(folder, 'mail');
+  assert.doesNotMatch(text, /two/);
+  fs.writeFileSync(file, text.replace(/\n/g, '\r\n'), 'latin1');
+  const openssl = (...args) => execFileSync('openssl', ['cms', ...args], { env: { ...process.env, LD_PRELOAD: '' }, stdio: ['ignore', 'pipe', 'pipe'] });
+  fs.writeFileSync(file, openssl('-decrypt', '-in', file, '-recip', certificate('client.pem'), '-inkey', certificate('client.key')));
+  assert.match(openssl('-verify', '-in', file, '-CAfile', certificate('root.pem'), '-purpose', 'any').toString(), /one\r\n/);
+});
+
+// Dovecot checks the login, and gives the mail to the sink behind it.
+test('a program logs in by each method, with TLS and without, and a wrong password says so', async (t) => {
+  const sink = await startSmtpSink(t);
+  const server = await startDovecot(t, { protocol: 'submission',
+    lines: ['submission_relay_host = 127.0.0.1', `submission_relay_port = ${sink.port}`, 'hostname = localhost'] });
+  const { user: SmtpUsername, password: SmtpPassword, port, tlsPort } = server;
+  const ways = [{ SmtpAuthMethod: 'PLAIN' }, { SmtpAuthMethod: 'LOGIN' }, { SmtpAuthMethod: 'CRAM-MD5', StartTLSifPossible: false },
+    { StartTLS: true }, { SmtpSsl: true, SmtpPort: tlsPort }, { OAuth2AccessToken: SmtpPassword, SmtpPassword: '' }];
+  for (const way of ways) {
+    const mailMan = made(port, { SmtpUsername, SmtpPassword, ...way });
+    ok(mailMan, mailMan.SendEmail(letter()));
+    assert.equal(mailMan.SmtpSslServerCertVerified, way.StartTLSifPossible ?? true);
+    assert.ok(mailMan.VerifySmtpLogin() && mailMan.IsSmtpConnected && mailMan.SmtpNoop());
+    for (const secret of [SmtpPassword, Buffer.from(SmtpPassword).toString('base64')])
+      assert.ok(!`${mailMan.LastErrorText}${mailMan.SmtpSessionLog}`.includes(secret));
+    assert.ok(mailMan.CloseSmtpConnection() && !mailMan.IsSmtpConnected);
+    if (way.StartTLS || way.SmtpSsl) continue;  // the refusals take their time
+
+    Object.assign(mailMan, way.OAuth2AccessToken ? { OAuth2AccessToken: 'wrong' } : { SmtpPassword: 'wrong' });
+    assert.deepEqual([mailMan.SendEmail(letter()), mailMan.SmtpFailReason], [false, 'AuthFailure'], JSON.stringify(way));
+  }
+  assert.equal(sink.mails().length, ways.length);
+});
+
+// Answers by the first word of each command, on each connection as it is told: [{ MAIL: '421 busy' }, {}] is busy once. The
+// last entry serves all later ones. It tells the commands that it gets; `early` answers while a mail is coming.
+const startScript = (t, connections, names = 'server') => serve(t, ({ connections, cert, key }) => {
+  let count = 0;
+  return net.createServer((socket) => {
+    const replies = { greeting: '220 hi', EHLO: '250 STARTTLS', MAIL: '250 ok', RCPT: '250 ok', DATA: '354 go', RSET: '250 ok',
+      STARTTLS: '454 no', QUIT: '221 bye', '.': '250 sent', ...connections[Math.min(count++, connections.length - 1)] };
+    let inMail = false;
+    const talk = (stream) => {
+      let text = '';
+      stream.on('error', () => {}).on('data', (data) => {
+        if (inMail && replies.early) return stream.end(`${replies.early}\r\n`);
+        text += data.toString('latin1');
+        for (let end; (end = text.indexOf('\r\n')) >= 0;) {
+          const line = text.slice(0, end), word = inMail ? line : line.split(' ')[0];
+          text = text.slice(end + 2);
+          if (inMail && line !== '.') continue;
+          tell(line);
+          const reply = replies[word] ?? '500 what?';
+          if (reply) stream.write(`${reply}\r\n`);
+          inMail = word === 'DATA' && reply.startsWith('354');
+          if (reply.startsWith('421')) stream.end();
+          if (word !== 'STARTTLS' || !reply.startsWith('220')) continue;
+          stream.removeAllListeners('data');
+          return talk(new tls.TLSSocket(stream, { isServer: true, cert: fs.readFileSync(cert), key: fs.readFileSync(key) }));
+        }
+      });
+    };
+    talk(socket);
+    socket.write(`${replies.greeting}\r\n`);
+  });
+}, { connections, cert: certificate(`${names}.pem`), key: certificate(`${names}.key`) });
+
+test('a mail is sent once more only when the server had ended the session before', async (t) => {
+  const mail = ['EHLO', 'MAIL', 'RCPT', 'DATA', '.'];
+  for (const [connections, success, reason, said] of [
+    [[{ EHLO: '250 x', MAIL: '421 busy' }, { EHLO: '250 x' }], true, 'Success', ['EHLO', 'MAIL', ...mail]],
+    [[{ EHLO: '250 x', MAIL: '421 busy' }], false, 'FromFailure', ['EHLO', 'MAIL', 'EHLO', 'MAIL']],
+    [[{ EHLO: '250 x', '.': '421 busy' }], false, 'DataFailure', mail],
+    [[{ EHLO: '250 x', early: '552 too big' }], false, 'DataFailure', mail.slice(0, 4)],
+    [[{ greeting: '554 no' }], false, 'GreetingError', []],
+  ]) {
+    const server = await startScript(t, connections), mailMan = made(server.port);
+    assert.deepEqual([mailMan.SendMimeBytes('a@x.org', 'b@x.org', Buffer.alloc(3e7, 'some text\r\n')), mailMan.SmtpFailReason],
+      [success, reason], mailMan.LastErrorText);
+    assert.deepEqual((await server.said(said.length)).map((line) => line.split(' ')[0]), said);
+    assert.equal(mailMan.GetSentToEmailAddrs().Count, success ? 1 : 0);
+  }
+});
+
+test('nobody between here and the server learns a password', async (t) => {
+  const offer = { EHLO: '250-x\r\n250-STARTTLS\r\n250 AUTH PLAIN', STARTTLS: '220 go', AUTH: '235 ok' };
+  const login = { SmtpUsername: 'ann', SmtpPassword: 'geheim' };
+  for (const [names, settings, replies, reason] of [
+    ['server', login, {}, 'Success'],
+    ['unknown', login, {}, 'StartTlsFailed'],
+    ['wrong-name', login, {}, 'StartTlsFailed'],
+    ['unknown', {}, {}, 'Success'],                      // without a login any certificate is better than none
+    ['unknown', { StartTLS: true }, {}, 'StartTlsFailed'],
+    ['server', { ...login, StartTLS: true }, { STARTTLS: '454 no' }, 'StartTlsFailed'],
+    ['server', login, { STARTTLS: '220 go\r\n250 AUTH PLAIN' }, 'StartTlsFailed'],  // what came before TLS is no answer within it
+  ]) {
+    const server = await startScript(t, [{ ...offer, ...replies }], names), mailMan = made(server.port, settings);
+    const success = mailMan.SendMime('a@x.org', 'b@x.org', 'Subject: x\r\n\r\n');
+    assert.deepEqual([success, mailMan.SmtpFailReason], [reason === 'Success', reason], `${names}: ${mailMan.LastErrorText}`);
+    assert.equal(mailMan.SmtpAuthenticate(), success);
+    mailMan.CloseSmtpConnection();
+    const said = await server.said(success ? 8 : 2);
+    assert.equal(said.some((line) => line.startsWith('AUTH')), success && 'SmtpUsername' in settings);
+  }
+});
+
+test('others can look, change and stop while a mail waits for a silent server', async (t) => {
+  const server = await startScript(t, [{ EHLO: '250 x', '.': '' }]), mailMan = made(server.port, { HeartbeatMs: 50 });
+  const email = letter(), task = mailMan.SendEmailAsync(email), second = mailMan.SmtpNoopAsync();
+  const sent = run(task);
+  await server.said(5);
+  email.Subject = 'another';
+  mailMan.SmtpPort = 1;
+  assert.ok(mailMan.IsSmtpConnected && mailMan.SmtpSessionLog.includes('DATA'));
+  const waiting = run(second);
+  mailMan.AbortCurrent = true;
+  await sent;
+  await waiting;
+  assert.equal(task.GetResultBool(), false);
+  assert.equal(second.GetResultBool(), false);
+  assert.equal(mailMan.GetSentToEmailAddrs().Count, 0);
+  assert.equal(mailMan.IsSmtpConnected, false);
+});
+
+test('a list of addresses gets one mail each, or one for a hundred', async (t) => {
+  const sink = await startSmtpSink(t), file = path.join(folderFor(t), 'list');
+  fs.writeFileSync(file, Array.from({ length: 250 }, (_, i) => `Person ${i} <p${i}@example.com>\r\n\r\n`).join(''));
+  const email = letter({ FileDistList: file });
+  for (const [SendIndividual, sizes] of [[false, [100, 100, 50]], [true, Array(250).fill(1)]]) {
+    const mailMan = made(sink.port, { SendIndividual, AllOrNone: true });
+    ok(mailMan, mailMan.SendEmail(email));
+    const mails = sink.mails();
+    sink.clear();
+    assert.deepEqual(mails.map(({ to }) => to.length).sort((a, b) => b - a), sizes);
+    assert.equal(mails.some(({ text }) => text.includes('To: "Person 249" <p249@example.com>')), SendIndividual);
+    assert.equal(new Set(mails.map(({ text }) => /^Message-ID: .*/m.exec(text)[0])).size, sizes.length);
+    assert.equal(mailMan.GetSentToEmailAddrs().Count, 250);
+    assert.ok(mailMan.AllOrNone);
+  }
+  assert.deepEqual([email.NumTo, email.FileDistList], [1, file]);
+  const mailMan = made(sink.port);
+  ok(mailMan, mailMan.SendMimeToList('a@x.org', file, 'Subject: x\r\n\r\ny'));
+  assert.equal(sink.mails().length, 3);
+
+  const refusing = await startSmtpSink(t, '-f', 'RCPT'), other = made(refusing.port);
+  assert.deepEqual([other.SendEmail(email), other.SmtpFailReason, other.GetBadEmailAddrs().Count], [false, 'NoValidRecipients', 250]);
+  const bad = new StringArray();
+  ok(other, other.VerifyRecips(letter(), bad));
+  assert.equal(bad.GetString(0), 'bob@example.com');
+});
