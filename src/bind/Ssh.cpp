@@ -2,7 +2,6 @@
 
 #include "api/StringArray.h"
 #include "bind/ssh.h"
-#include "json/api/JsonObject.h"
 
 namespace quarvel {
 

@@ -1,7 +1,6 @@
 #include "ssh/api/SshTunnel.h"
 
 #include "bind/ssh.h"
-#include "json/api/JsonObject.h"
 #include "ssh/api/Ssh.h"
 
 namespace quarvel {
@@ -35,7 +34,6 @@ static constexpr Member own[] = {
     method<&ClsSshTunnel::DisconnectAllClients>("DisconnectAllClients"),
     method<&ClsSshTunnel::GetCurrentState>("GetCurrentState"),
     method<&ClsSshTunnel::IsSshConnected>("IsSshConnected"),
-    method<&ClsSshTunnel::LastJsonData>("LastJsonData"),
     method<&ClsSshTunnel::StopAccepting>("StopAccepting"),
 };
 static constexpr auto members = together(socksMembers, httpProxyMembers, bufferMembers, sshLoginMembers, own);

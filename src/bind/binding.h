@@ -295,13 +295,14 @@ constexpr std::array<Member, (counts + ...)> together(const Member (&... tables)
 
 template <class C, size_t count>
 constexpr ClassBinding classBinding(const char* name, const std::array<Member, count>& members, int flags = quiet) {
-    return {name, &classKey<C>, [] { return Ref<ClsBase>(makeRef<C>()); }, uint8_t(flags), members.data(),
-            uint16_t(count), sizeof(C)};
+    return {name,           &classKey<C>,   [] { return Ref<ClsBase>(makeRef<C>()); },
+            uint8_t(flags), members.data(), uint16_t(count),
+            sizeof(C)};
 }
 
 template <class C, size_t count>
 constexpr ClassBinding classBinding(const char* name, const Member (&members)[count], int flags = quiet) {
-    return {name, &classKey<C>, [] { return Ref<ClsBase>(makeRef<C>()); }, uint8_t(flags), members, uint16_t(count),
+    return {name,     &classKey<C>, [] { return Ref<ClsBase>(makeRef<C>()); }, uint8_t(flags), members, uint16_t(count),
             sizeof(C)};
 }
 

@@ -2,6 +2,7 @@
 
 #include "api/SecureString.h"
 #include "bind/connection.h"
+#include "json/api/JsonObject.h"
 #include "ssh/api/SshClientBase.h"
 #include "ssh/api/SshKey.h"
 

@@ -3,7 +3,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Socket, Ssh, SshKey, TrustedRoots } = require('../..');
+const { Rest, Socket, Ssh, SshKey, TrustedRoots } = require('../..');
 const { addUser, certificate, freePort, serve, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -105,6 +105,20 @@ test('Socket goes through the connection of an Ssh object', async (t) => {
   ssh.Disconnect();
   assert.equal(socket.Connect('127.0.0.1', port, false, 20000), false);
   ok(socket, socket.SshCloseTunnel() && socket.Connect('127.0.0.1', port, false, 20000));
+});
+
+test('Rest goes through the tunnel of a socket, also when it connects again', async (t) => {
+  const { server, socket } = await login(t), rest = new Rest();
+  const site = await serve(t, () => http.createServer((request, response) => {
+    response.setHeader('Connection', 'close').end(`${request.socket.remotePort}: ${request.headers.authorization}`);
+  }));
+  ok(socket, socket.Connect('127.1', site.port, false, 20000));  // plain logins are sent to few names without a tunnel
+  ok(rest, rest.UseConnection(socket, true));
+  ok(rest, rest.SetAuthBasic('zoe', 'tea'));
+  const answers = [1, 2].map(() => ok(rest, rest.FullRequestNoBody('GET', '/')));
+  for (const answer of answers) assert.match(answer, /^\d+: Basic em9lOnRlYQ==$/);
+  assert.notEqual(...answers);
+  assert.equal(socket.RemotePort, server.port);
 });
 
 test('Socket says why there is no tunnel', async (t) => {

@@ -1,5 +1,7 @@
 #include "http/api/SocketEndpoint.h"
 
+#include "ssh/transport/SshConnection.h"
+
 namespace quarvel {
 
 RestEndpoint endpointOf(const Ref<ClsSocket>& socket, bool autoReconnect, std::function<uint32_t()> mostMs) {
@@ -11,6 +13,7 @@ RestEndpoint endpointOf(const Ref<ClsSocket>& socket, bool autoReconnect, std::f
     if (endpoint.host.countCharOccurrences(':') == 1) endpoint.host.chopAtFirstChar(':');
     endpoint.port = last.port;
     endpoint.tls = connection && connection->isTls();
+    endpoint.inSshTunnel = connection && connection->getSshTunnel();
     endpoint.autoReconnect = autoReconnect;
     endpoint.viaHttpProxy = socket->settings().httpProxy.hasHttpProxy();
     endpoint.reopen = [socket, mostMs = std::move(mostMs)](const SocketParams& io, LogBase& log) {

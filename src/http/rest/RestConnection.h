@@ -13,6 +13,7 @@ struct RestEndpoint {
     StringBuffer host;
     int port = 443;
     bool tls = true;
+    bool inSshTunnel = false;
     bool autoReconnect = false;
     bool viaHttpProxy = false;  // which wants whole URLs of plain requests
     // For a connection that somebody else has made: makes it once more. Else the client connects by itself.

@@ -60,7 +60,7 @@ void RestExchange::describeDestination(RestHead& head) const {
     head.host = to.host;
     head.port = to.port;
     head.tls = to.tls;
-    head.isPrivate = to.tls || debugMode;
+    head.isPrivate = to.tls || to.inSshTunnel || debugMode;
 }
 
 bool RestExchange::setHostHeader(LogBase& log) {
