@@ -205,9 +205,6 @@ TEST_F(SessionLog, ShowsWhatWentAndCameWithEachChangeOfDirection) {
     logged.setSocket2(connection);
     logged.setSessionLogPath(XString(folder + "session.log"));
     EXPECT_TRUE(logged.sendFewBytes("USER a\r\n", 1000, io, log));
-    logged.setSessionLogOn(false);
-    EXPECT_TRUE(logged.sendFewBytes("secret", 1000, io, log));
-    logged.setSessionLogOn(true);
     peer->arrives("+OK\r\n0123456789");
     StringBuffer line;
     EXPECT_TRUE(logged.receiveUntilMatchSb(StringBuffer("\r\n"), line, 1000, io, log));

@@ -3,35 +3,9 @@
 #include <algorithm>
 
 #include "io/FileDataSource.h"
-#include "io/FileSys.h"
 #include "net/transport/QuarvelSocket.h"
 
 namespace quarvel {
-
-void LoggedSocket2::setSessionLogPath(const XString& path) {
-    m_logPath.copyFromX(path);
-    m_logOn = !path.isEmpty();
-}
-
-// Opened anew each time, so that it can be read, moved or deleted meanwhile. It holds logins: nobody else may read it.
-void LoggedSocket2::logBytes(std::span<const uint8_t> bytes) {
-    if (!m_logOn || bytes.empty()) return;
-    LogNull quiet;
-    QuarvelHandle file;
-    int reason;
-    const platform::OpenMode mode{
-        .write = true, .append = true, .creation = platform::Creation::existingOrNew, .permissions = 0600};
-    if (FileSys::openInto(file, m_logPath, mode, reason, quiet))
-        void(file.writeBytes(bytes.data(), bytes.size(), quiet));  // no reason to end a connection
-}
-
-void LoggedSocket2::turnTo(Direction direction) {
-    static constexpr std::string_view markers[] = {"", "\r\n---- Sending ----\r\n", "\r\n---- Received ----\r\n",
-                                                   "\r\n---- Not Connected ----\r\n"};
-    if (std::exchange(m_lastDirection, direction) == direction) return;
-    const std::string_view marker = markers[size_t(direction)];
-    logBytes({reinterpret_cast<const uint8_t*>(marker.data()), marker.size()});
-}
 
 bool LoggedSocket2::connect(TextView host, int port, bool tls, const ConnectionSettings& settings,
                             uint32_t idleTimeoutMs, const SocketParams& io, LogBase& log) {
@@ -57,7 +31,7 @@ void LoggedSocket2::dropIfLost(const SocketParams& io, LogBase& log) {
     if (!m_connection || (!io.found.fatal && m_connection->isConnected(log))) return;
     if (io.found.fatal) log.LogError("Received fatal socket error.  Closing the connection.");
     m_connection = nullptr;
-    turnTo(Direction::notConnected);
+    m_file.turnTo(TrafficFile::Direction::notConnected);
 }
 
 bool LoggedSocket2::isReadyToWrite(const SocketParams& io, LogBase& log) {
@@ -67,10 +41,10 @@ bool LoggedSocket2::isReadyToWrite(const SocketParams& io, LogBase& log) {
 template <class Read>
 bool LoggedSocket2::readThrough(const SocketParams& io, Read read) {
     if (!m_connection) return false;
-    turnTo(Direction::receiving);
+    m_file.turnTo(TrafficFile::Direction::receiving);
     io.initFlags();
     const bool success = read();
-    if (io.found.closed) turnTo(Direction::notConnected);
+    if (io.found.closed) m_file.turnTo(TrafficFile::Direction::notConnected);
     return success;
 }
 
@@ -78,7 +52,7 @@ bool LoggedSocket2::receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutM
                                  LogBase& log) {
     const size_t before = out.getSize();
     const bool success = readThrough(io, [&] { return m_connection->receiveBytes(most, out, timeoutMs, io, log); });
-    logBytes(out.bytes().subspan(before));
+    m_file.write(out.bytes().subspan(before));
     return success;
 }
 
@@ -101,7 +75,7 @@ bool LoggedSocket2::readNToOutput(uint64_t count, _qvOutput& out, ReadN mode, ui
                                   const SocketParams& io, LogBase& log) {
     constexpr uint64_t mostAtOnce = 65536;
     io.initFlags();
-    if (count) turnTo(Direction::receiving);
+    if (count) m_file.turnTo(TrafficFile::Direction::receiving);
     for (DataBuffer piece; count; count -= piece.getSize(), piece.clear()) {
         if (!m_connection) return false;
         const size_t most = size_t(std::min(count, mostAtOnce));
@@ -115,7 +89,7 @@ bool LoggedSocket2::readNToOutput(uint64_t count, _qvOutput& out, ReadN mode, ui
                 dropIfLost(io, log);
                 return ended && mode == ReadN::upToClose;
             }
-            logBytes(piece.bytes());
+            m_file.write(piece.bytes());
         }
         if (mode != ReadN::discard && !out.writeDb(piece, io, log))
             return fail(log, "Failed to send received bytes to the output.");
@@ -135,22 +109,22 @@ bool LoggedSocket2::rumReceiveBytes(DataBuffer& out, size_t receiveSize, uint32_
     if (!m_connection) return false;
     const size_t before = out.getSize();
     const bool success = m_connection->rumReceiveBytes(out, receiveSize, timeoutMs, end, io, log);
-    logBytes(out.bytes().subspan(before));
+    m_file.write(out.bytes().subspan(before));
     return success;
 }
 
 bool LoggedSocket2::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
     if (count == 0) return true;
     if (!m_connection) return false;
-    turnTo(Direction::sending);
-    logBytes({static_cast<const uint8_t*>(bytes), count});
+    m_file.turnTo(TrafficFile::Direction::sending);
+    m_file.write({static_cast<const uint8_t*>(bytes), count});
     return m_connection->output().writeBytesRaw(bytes, count, io, log);
 }
 
 bool LoggedSocket2::logSent(bool success, std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log) {
     if (success) {
-        turnTo(Direction::sending);
-        logBytes(bytes);
+        m_file.turnTo(TrafficFile::Direction::sending);
+        m_file.write(bytes);
     } else {
         dropIfLost(io, log);
     }

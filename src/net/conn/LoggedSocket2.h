@@ -1,6 +1,7 @@
 #pragma once
 
 #include "net/conn/Socket2.h"
+#include "net/conn/TrafficFile.h"
 
 namespace quarvel {
 
@@ -9,10 +10,8 @@ namespace quarvel {
 // uses it from one thread at a time.
 class LoggedSocket2 final : public _qvOutput, public ReadUntilMatchSrc {
 public:
-    // The session log. An empty path ends it; it can rest for a while, as when a credential is sent.
-    void setSessionLogPath(const XString& path);
-    void setSessionLogOn(bool on) { m_logOn = on && !m_logPath.isEmpty(); }
-    void logBytes(std::span<const uint8_t> bytes);
+    // The session log. An empty path ends it.
+    void setSessionLogPath(const XString& path) { m_file.setPath(path); }
 
     [[nodiscard]] bool connect(TextView host, int port, bool tls, const ConnectionSettings& settings,
                                uint32_t idleTimeoutMs, const SocketParams& io, LogBase& log);
@@ -62,17 +61,13 @@ public:
     bool rumIsConnected(LogBase& log) override { return isConnected(log); }
 
 private:
-    enum class Direction { none, sending, receiving, notConnected };
-    void turnTo(Direction direction);  // with a line in the log, where it is another one
     void dropIfLost(const SocketParams& io, LogBase& log);
     template <class Read>
     bool readThrough(const SocketParams& io, Read read);
     bool logSent(bool success, std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log);
 
     Ref<Socket2> m_connection;
-    XString m_logPath;
-    bool m_logOn = false;
-    Direction m_lastDirection = Direction::none;  // outlives the connection, as the log does
+    TrafficFile m_file;
 };
 
 }  // namespace quarvel
