@@ -116,6 +116,26 @@ async function startSshd(t, lines = []) {
   return { ...server, folder, key, user };
 }
 
+// ProFTPD, with more lines of its configuration, which may name files in its folder. `user` logs in by `password` and has
+// the directory `home`. `SFTPEngine on` makes it an SSH server; its key is there.
+async function startProftpd(t, lines = () => []) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'proftpd-')), home = path.join(folder, 'home');
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  fs.mkdirSync(home);
+  const run = (program, ...args) => String(execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' } })).trim();
+  const user = 'zoe', password = 'Grüße & "more"', { username, uid, gid } = os.userInfo();
+  run('ssh-keygen', '-q', '-m', 'PEM', '-t', 'rsa', '-N', '', '-f', `${folder}/host`);
+  fs.writeFileSync(`${folder}/users`, `${user}:${run('openssl', 'passwd', '-6', password)}:${uid}:${gid}::${home}:/bin/sh\n`, { mode: 0o600 });
+  const server = await startServer(t, 'proftpd', (port) => {
+    fs.writeFileSync(`${folder}/config`, ['ModulePath /usr/lib/proftpd', 'DefaultAddress 127.0.0.1', 'SocketBindTight on',
+      `Port ${port}`, `User ${username}`, `Group ${run('id', '-gn')}`, 'RootLogin on', `PidFile ${folder}/pid`, `SystemLog ${folder}/log`,
+      'ScoreboardFile none', 'DelayTable none', 'TransferLog none', 'WtmpLog off', 'UseReverseDNS off', 'AuthOrder mod_auth_file.c',
+      `AuthUserFile ${folder}/users`, 'RequireValidShell off', 'AllowOverwrite on', 'AllowStoreRestart on', ...lines(folder), ''].join('\n'));
+    return ['-n', '-q', '-c', `${folder}/config`];
+  });
+  return { ...server, folder, home, user, password };
+}
+
 // A user of this machine who has a password, for as long as the test runs: { user, password }. Only root can make one.
 async function addUser(t) {
   const user = `qv${process.pid}x${Math.random().toString(36).slice(2, 8)}`, password = 'Grüße & "more"';
@@ -212,4 +232,6 @@ async function startSmtpSink(t, ...flags) {
   return { ...server, clear, mails: () => fs.readdirSync(folder).map(read) };
 }
 
-module.exports = { addUser, certificate, freePort, serve, startDovecot, startServer, startSmtpSink, startSshd };
+module.exports = {
+  addUser, certificate, freePort, serve, startDovecot, startProftpd, startServer, startSmtpSink, startSshd,
+};

@@ -148,7 +148,7 @@ int ClsSFtp::FileExists(const XString& remotePath, bool followLinks, ProgressEve
     if (!call.begin()) return -1;
     const std::optional<Attr> attributes = fetch(call, remotePath, followLinks, false);
     if (call.finish(attributes.has_value())) return attributes->fileType;
-    return call.io.hasAnyError() || call.session().hasEnded() ? -1 : 0;
+    return get_LastStatusCode() == SftpStatus::ok ? -1 : 0;  // no answer, or one that says no
 }
 
 void ClsSFtp::ClearCache() {

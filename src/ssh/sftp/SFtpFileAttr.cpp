@@ -81,24 +81,23 @@ bool SFtpFileAttr::unpackLater(int version, ByteReader& in, LogBase& log) {
         out = time;
         return true;
     };
-    const bool isLatest = version > 5;
+    // A server that sets a flag of a later version also sends what it announces.
     if (!parseSshByte(in, fileType)) return false;
     if (has(hasSize) && !parseSshUint64(in, size)) return false;
-    if (isLatest && has(hasAllocationSize) && !parseSshUint64(in, allocSize)) return false;
+    if (has(hasAllocationSize) && !parseSshUint64(in, allocSize)) return false;
     if (has(hasOwnerGroup) && !(parseSshStringUtf8(in, owner) && parseSshStringUtf8(in, group))) return false;
     if (has(hasPermissions)) {
         if (!parseSshUint32(in, permissions)) return false;
         if (log.isVerbose()) logPermissions(permissions, log);
     }
     if (!readTime(hasAccessTime, lastAccessTime) || !readTime(hasCreateTime, createTime) ||
-        !readTime(hasModifyTime, lastModifiedTime) || (isLatest && !readTime(hasChangeTime, changeTime)))
+        !readTime(hasModifyTime, lastModifiedTime) || !readTime(hasChangeTime, changeTime))
         return false;
     if (has(hasAcl) && !parseSshString(in, acl)) return false;
-    if (version > 4 && has(hasBits)) {
+    if (has(hasBits)) {
         attribBitsValid = 0xFFFFFFFF;
-        if (!parseSshUint32(in, attribBits) || (isLatest && !parseSshUint32(in, attribBitsValid))) return false;
+        if (!parseSshUint32(in, attribBits) || (version > 5 && !parseSshUint32(in, attribBitsValid))) return false;
     }
-    if (!isLatest) return true;
     return (!has(hasTextHint) || parseSshByte(in, textHint)) && (!has(hasMimeType) || parseSshString(in, mimeType)) &&
            (!has(hasLinkCount) || parseSshUint32(in, linkCount)) &&
            (!has(hasUntranslatedName) || parseSshString(in, untranslatedName));

@@ -12,11 +12,8 @@ constexpr size_t mostCached = 20;
 
 // What later versions are asked for: the server need not find out the rest.
 uint32_t wantedFlags(int version, bool sizeOnly) {
-    using Attr = SFtpFileAttr;
-    if (sizeOnly) return Attr::hasSize;
-    return version == 4 ? Attr::hasSize | Attr::hasPermissions | Attr::hasAccessTime | Attr::hasCreateTime |
-                              Attr::hasModifyTime | Attr::hasAcl | Attr::hasOwnerGroup
-                        : 0x8000FFFF & ~Attr::hasUidGid;
+    if (sizeOnly) return SFtpFileAttr::hasSize;
+    return version == 4 ? 0xFD : version == 5 ? 0x800003FD : 0x8000FFFD;  // all of that version
 }
 
 }  // namespace
@@ -44,6 +41,7 @@ std::optional<SFtpFileAttr> SftpSession::fetchAttributes(const Target& target, b
         packPathOrHandle(target, out);
         if (m_version > 3) packSshUint32(wantedFlags(m_version, wanted == Wanted::newSize), out);
     };
+    lastStatus.change([](Status& last) { last = {}; });
     Packet answer;
     if (!ask(type, fields, answer, io, log)) {
         log.LogError("Failed to read response to fetch attributes.");
@@ -51,10 +49,8 @@ std::optional<SFtpFileAttr> SftpSession::fetchAttributes(const Target& target, b
     }
     if (answer.type == SftpMessage::status) return (takeStatus(answer, name, log), std::nullopt);
     if (answer.type != SftpMessage::attrs) return (failUnexpected(answer, "Unexpected response.", log), std::nullopt);
-    if (!found.emplace().unpackFileAttr(m_version, answer.fields, log)) {
-        log.LogError("Failed to unpack ATTRS");
-        return {};
-    }
+    if (!found.emplace().unpackFileAttr(m_version, answer.fields, log))
+        return (log.LogError("Failed to unpack ATTRS"), std::nullopt);
     if (isCacheable) {
         m_cache.change([&](auto& cache) {
             cache.push_back({std::string(target.name.view()), *found});
@@ -119,6 +115,9 @@ bool SftpSession::getLocalAttributes(TextView localPath, SFtpFileAttr& out, LogB
             out.attribBitsValid |= remote;
             if (file.attributes & local) out.attribBits |= remote;
         }
+        // Some servers read those of version 5 as in version 6, and end the connection. Nearly every file is to be
+        // archived: that is not worth it.
+        if (m_version == 5 && !(out.attribBits & ~uint32_t(Attr::archive))) out.validFlags &= ~uint32_t(Attr::hasBits);
     }
     return true;
 }

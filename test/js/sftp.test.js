@@ -1,0 +1,184 @@
+'use strict';
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { randomBytes } = require('node:crypto');
+const fs = require('node:fs');
+const path = require('node:path');
+const { BinData, SFtp, SshKey, StringBuilder } = require('../..');
+const { startProftpd, startSshd } = require('./servers.js');
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+
+function connect(t, server) {
+  const sftp = new SFtp();
+  t.after(() => sftp.Disconnect());
+  assert.ok(sftp.Connect('sftp://127.0.0.1', server.port), sftp.LastErrorText);
+  if (server.key) {
+    const key = new SshKey();
+    assert.ok(key.FromOpenSshPrivateKey(fs.readFileSync(server.key, 'utf8')), key.LastErrorText);
+    assert.ok(sftp.AuthenticatePk(server.user, key), sftp.LastErrorText);
+  } else {
+    assert.ok(sftp.AuthenticatePw(server.user, server.password), sftp.LastErrorText);
+  }
+  return sftp;
+}
+
+// A session with OpenSSH's server. Remote files are in `home`, local ones in `here`.
+async function start(t, lines) {
+  const server = await startSshd(t, lines), sftp = connect(t, server);
+  assert.ok(sftp.InitializeSftp(), sftp.LastErrorText);
+  const [home, here] = ['home', 'here'].map((name) => path.join(server.folder, name));
+  for (const folder of [home, here]) fs.mkdirSync(folder);
+  return { server, sftp, home, here };
+}
+
+// ProFTPD offers the later versions, unless it is known by its name.
+const startLater = async (t, versions) => {
+  const server = await startProftpd(t, (folder) => ['LoadModule mod_sftp.c', 'SFTPEngine on', `SFTPHostKey ${folder}/host`,
+    'ServerIdent on "TestServer_1"', `SFTPClientMatch ".*" sftpProtocolVersion ${versions}`]);
+  const sftp = connect(t, server);
+  sftp.ForceV3 = false;
+  assert.ok(sftp.InitializeSftp(), sftp.LastErrorText);
+  return { server, sftp, home: server.home };
+};
+
+test('SFtp moves large files while the server changes its keys', async (t) => {
+  const { sftp, home, here } = await start(t, ['RekeyLimit 1M']);
+  const content = randomBytes(100e6), percents = [];
+  sftp.PercentDone = (percent) => (percents.push(percent), false);
+  fs.writeFileSync(`${here}/a`, content);
+  assert.ok(sftp.UploadFileByName(`${home}/ä b`, `${here}/a`), sftp.LastErrorText);
+  assert.ok(content.equals(fs.readFileSync(`${home}/ä b`)));
+  assert.deepEqual([sftp.XferByteCount, percents.at(-1)], [100e6, 100]);
+  assert.ok(sftp.DownloadFileByName(`${home}/ä b`, `${here}/b`), sftp.LastErrorText);
+  assert.ok(content.equals(fs.readFileSync(`${here}/b`)));
+  assert.deepEqual([sftp.XferByteCount64, percents.at(-1)], [100e6, 100]);
+});
+
+test('SFtp tells what a remote file is, and changes it, in each version', async (t) => {
+  const servers = [[3, await start(t)], ...await Promise.all([4, 5, 6].map(async (version) => [version, await startLater(t, `3-${version}`)]))];
+  for (const [version, { sftp, home }] of servers) {
+    assert.equal(sftp.ProtocolVersion, version);
+    const file = path.join(home, 'naïve.txt'), time = new Date('2024-03-05T13:03:09Z');
+    fs.writeFileSync(file, 'x'.repeat(1234));
+    fs.symlinkSync(file, path.join(home, 'link'));
+    // ProFTPD follows links in any case.
+    assert.deepEqual([file, home, `${home}/link`, `${home}/none`].map((name) => sftp.FileExists(name, false)), [1, 2, version === 3 ? 3 : 1, 0]);
+    assert.deepEqual([sftp.LastMethodSuccess, sftp.LastStatusCode], [false, 2]);
+    assert.equal(sftp.FileExists(`${home}/link`, true), 1);
+    assert.equal(sftp.GetFileSize32(file, true, false), 1234);
+
+    sftp.UtcMode = true;
+    assert.ok(sftp.SetLastModifiedTimeStr(file, false, 'Tue, 05 Mar 2024 14:03:09 +0100'), sftp.LastErrorText);
+    assert.deepEqual(fs.statSync(file).mtime, time);
+    const date = sftp.GetFileLastModifiedDt(file, true, false);
+    assert.deepEqual(date.GetAsDateTime(false), time);
+    date.AddSeconds(60);
+    assert.ok(sftp.SetLastModifiedDt(file, false, date), sftp.LastErrorText);
+    assert.equal(sftp.GetFileLastModifiedStr(file, true, false), 'Tue, 05 Mar 2024 13:04:09 GMT');
+
+    assert.ok(sftp.SetPermissions(file, false, 0o640), sftp.LastErrorText);
+    assert.equal(sftp.GetFilePermissions(file, true, false) & 0o777, 0o640);
+    assert.equal(fs.statSync(file).mode & 0o777, 0o640);
+    // By number in version 3, by name later
+    const owner = sftp.GetFileOwner(file, true, false), group = sftp.GetFileGroup(file, true, false);
+    if (version === 3) assert.equal(owner, String(fs.statSync(file).uid));
+    else assert.equal(owner, 'zoe');
+    if (version === 3) {
+      assert.ok(sftp.SetOwnerAndGroup(file, false, owner, group), sftp.LastErrorText);
+      assert.equal(sftp.SetOwnerAndGroup(file, false, 'root', 'root'), false);
+      assert.equal(sftp.SetCreateTimeStr(file, false, 'Tue, 05 Mar 2024 14:03:09 +0100'), false);
+    }
+    assert.ok(sftp.CopyFileAttr(__filename, file, false), sftp.LastErrorText);
+    assert.equal(fs.statSync(file).mtimeMs, Math.floor(fs.statSync(__filename).mtimeMs / 1000) * 1000);
+  }
+});
+
+test('SFtp reads and writes open files', async (t) => {
+  for (const { sftp, home } of [await start(t), await startLater(t, '3-6')]) {
+    const file = `${home}/file`;
+    const writing = sftp.OpenFile(file, 'createTruncate', 'writeOnly');  // the wrong way round
+    assert.ok(sftp.WriteFileText(writing, 'iso-8859-1', 'Grüße'), sftp.LastErrorText);
+    assert.ok(sftp.WriteFileBytes(writing, Buffer.from(', all')) && sftp.WriteFileBytes64s(writing, '0', Buffer.from('g')));
+    assert.ok(sftp.CloseHandle(writing), sftp.LastErrorText);
+    assert.equal(fs.readFileSync(file, 'latin1'), 'grüße, all');
+
+    const more = sftp.OpenFile(file, 'readWrite', 'openExisting');
+    assert.ok(sftp.WriteFileBytes(more, Buffer.from('!')), sftp.LastErrorText);  // behind what is there
+    assert.equal(sftp.ReadFileText(more, 5, 'iso-8859-1'), 'grüße');
+    const state = () => [sftp.LastReadNumBytes(more), sftp.Eof(more), sftp.LastReadFailed(more)];
+    assert.deepEqual(state(), [5, false, false]);
+    assert.equal(String(sftp.ReadFileBytes(more, 100)), ', all!');
+    assert.deepEqual(state(), [6, true, false]);
+    assert.deepEqual([sftp.ReadFileBytes(more, 100).length, sftp.LastMethodSuccess, ...state()], [0, true, 0, true, false]);
+    assert.equal(String(sftp.ReadFileBytes32(more, 7, 3)), 'all');
+    assert.equal(sftp.AccumulateBytes(more, 10), 1);
+    assert.equal(String(sftp.AccumulateBuffer), '!');
+    assert.ok(sftp.CloseHandle(more));
+    assert.deepEqual(state(), [0, true, true]);
+    assert.equal(sftp.ReadFileText(more, 5, 'utf-8'), null);
+    assert.match(sftp.LastErrorText, /Invalid handle\./);
+    assert.equal(sftp.OpenFile(file, 'writeOnly', 'createNew'), null);
+    assert.equal(fs.readFileSync(file, 'latin1'), 'grüße, all!');
+  }
+  assert.equal(new SFtp().Add64('9223372036854775807', '1'), '-9223372036854775808');
+});
+
+test('SFtp moves texts and bytes, and goes on where a transfer stopped', async (t) => {
+  const { sftp, home, here } = await start(t);
+  const text = new StringBuilder(), got = new StringBuilder(), bytes = new BinData();
+  text.Append('Zoë says 漢字');
+  assert.ok(sftp.UploadSb(text, `${home}/text`, 'utf-16', true), sftp.LastErrorText);
+  assert.equal(fs.readFileSync(`${home}/text`, 'utf16le'), '\ufeffZoë says 漢字');
+  assert.ok(sftp.DownloadSb(`${home}/text`, 'utf-16', got) && sftp.DownloadBd(`${home}/text`, bytes), sftp.LastErrorText);
+  assert.deepEqual([got.GetAsString(), bytes.NumBytes], ['Zoë says 漢字', 24]);
+  assert.equal(sftp.UploadSb(text, `${home}/text`, 'iso-8859-1', false), false);
+  assert.equal(fs.statSync(`${home}/text`).size, 24);
+
+  const content = randomBytes(300000);
+  sftp.PreserveDate = true;
+  for (const [from, to, resume] of [[home, here, () => sftp.ResumeDownloadFileByName(`${home}/big`, `${here}/big`)],
+    [here, home, () => sftp.ResumeUploadFileByName(`${home}/big`, `${here}/big`)]]) {
+    for (const part of [null, 0, 123456, 300000]) {
+      fs.writeFileSync(`${from}/big`, content);
+      if (part === null) fs.rmSync(`${to}/big`, { force: true });
+      else fs.writeFileSync(`${to}/big`, content.subarray(0, part));
+      assert.ok(resume(), sftp.LastErrorText);
+      assert.ok(content.equals(fs.readFileSync(`${to}/big`)), `${to} ${part}`);
+      assert.equal(sftp.XferByteCount, 300000 - part);
+    }
+  }
+  fs.utimesSync(`${here}/big`, 1e9, 1e9);
+  assert.ok(sftp.UploadFileByName(`${home}/old`, `${here}/big`) && sftp.DownloadFileByName(`${home}/old`, `${here}/old`), sftp.LastErrorText);
+  assert.deepEqual([home, here].map((folder) => fs.statSync(`${folder}/old`).mtimeMs), [1e12, 1e12]);
+});
+
+test('SFtp calls nothing a success that is not', async (t) => {
+  const { sftp, home, here } = await start(t);
+  const failsBy = (pattern, result) => (assert.equal(result, false), assert.match(sftp.LastErrorText, pattern));
+  fs.writeFileSync(`${here}/a`, 'some data');
+  fs.writeFileSync(`${home}/a`, 'other data');
+  failsBy(/StatusCode: 4/, sftp.UploadFileByName('/dev/full', `${here}/a`));
+  failsBy(/Failed to write/, sftp.DownloadFileByName(`${home}/a`, '/dev/full'));
+  failsBy(/No such file/, sftp.DownloadFileByName(`${home}/none`, `${here}/a`));
+  failsBy(/could not be opened/, sftp.UploadFileByName(`${home}/a`, `${here}/none`));
+  assert.deepEqual([`${here}/a`, `${home}/a`].map((file) => fs.readFileSync(file, 'utf8')), ['some data', 'other data']);
+  // It says that it is empty, and gives its lines one by one.
+  assert.ok(sftp.DownloadFileByName('/proc/cpuinfo', `${here}/cpu`), sftp.LastErrorText);
+  assert.equal(fs.readFileSync(`${here}/cpu`, 'utf8').match(/^processor/gm).length, fs.readFileSync('/proc/cpuinfo', 'utf8').match(/^processor/gm).length);
+
+  failsBy(/already called once/, sftp.InitializeSftp());
+  const endless = sftp.DownloadFileByNameAsync('/dev/zero', '/dev/null'), waiting = sftp.GetFileOwnerAsync(home, true, false);
+  const both = [run(endless), run(waiting)];
+  while (sftp.XferByteCount < 1e6) await new Promise(setImmediate);
+  sftp.AbortCurrent = true;
+  for (const task of await Promise.all(both)) assert.ok(!task.GetResultBool() && !task.GetResultString());
+  assert.equal(sftp.FileExists(home, true), 2, 'the session goes on');
+  const lost = run(sftp.DownloadFileByNameAsync('/dev/zero', '/dev/null'));
+  while (sftp.XferByteCount < 1e6) await new Promise(setImmediate);
+  sftp.Disconnect();
+  assert.equal((await lost).GetResultBool(), false);
+  assert.deepEqual([sftp.IsConnected, sftp.FileExists(home, true)], [false, -1]);
+  assert.match(sftp.LastErrorText, /Must first connect to the SSH server\./);
+});
