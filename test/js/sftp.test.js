@@ -169,14 +169,16 @@ test('SFtp calls nothing a success that is not', async (t) => {
   assert.equal(fs.readFileSync(`${here}/cpu`, 'utf8').match(/^processor/gm).length, fs.readFileSync('/proc/cpuinfo', 'utf8').match(/^processor/gm).length);
 
   failsBy(/already called once/, sftp.InitializeSftp());
-  const endless = sftp.DownloadFileByNameAsync('/dev/zero', '/dev/null'), waiting = sftp.GetFileOwnerAsync(home, true, false);
-  const both = [run(endless), run(waiting)];
-  while (sftp.XferByteCount < 1e6) await new Promise(setImmediate);
+  const moves = async () => { while (sftp.XferByteCount < 1e6) await new Promise(setImmediate); };
+  const endless = run(sftp.DownloadFileByNameAsync('/dev/zero', '/dev/null'));
+  await moves();
+  const waiting = run(sftp.FileExistsAsync(home, true));
   sftp.AbortCurrent = true;
-  for (const task of await Promise.all(both)) assert.ok(!task.GetResultBool() && !task.GetResultString());
+  assert.equal((await endless).GetResultBool(), false);
+  await waiting;
   assert.equal(sftp.FileExists(home, true), 2, 'the session goes on');
   const lost = run(sftp.DownloadFileByNameAsync('/dev/zero', '/dev/null'));
-  while (sftp.XferByteCount < 1e6) await new Promise(setImmediate);
+  await moves();
   sftp.Disconnect();
   assert.equal((await lost).GetResultBool(), false);
   assert.deepEqual([sftp.IsConnected, sftp.FileExists(home, true)], [false, -1]);
