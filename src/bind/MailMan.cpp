@@ -78,7 +78,7 @@ static constexpr Member own[] = {
     method<&ClsMailMan::GetBadEmailAddrs>("GetBadEmailAddrs"),
     method<&ClsMailMan::GetSentToEmailAddrs>("GetSentToEmailAddrs"),
     method<&ClsMailMan::GetSmtpSslServerCert>("GetSmtpSslServerCert"),
-    method<&ClsMailMan::IsSmtpDsnCapable>("IsSmtpDsnCapable", withAsync),
+    method<&ClsMailMan::IsSmtpDsnCapable>("IsSmtpDsnCapable", withAsync | setsSuccessItself),
     method<&ClsMailMan::MxLookup>("MxLookup"),
     method<&ClsMailMan::MxLookupAll>("MxLookupAll"),
     method<&ClsMailMan::OpenSmtpConnection>("OpenSmtpConnection", withAsync),

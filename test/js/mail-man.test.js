@@ -2,11 +2,12 @@
 
 const { execFileSync } = require('node:child_process');
 const assert = require('node:assert');
+const { createHash } = require('node:crypto');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
-const { BinData, Cert, Email, EmailBundle, MailMan, StringArray, TrustedRoots } = require('../..');
+const { BinData, Cert, Email, EmailBundle, MailMan, SecureString, StringArray, StringBuilder, TrustedRoots } = require('../..');
 const { certificate, freePort, serve, startDovecot, startSmtpSink } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
@@ -79,7 +80,7 @@ test('a signed and encrypted mail can be read by its recipient alone', async (t)
   ok(email, email.SetSigningCert(cert) && email.SetEncryptCert(cert));
   ok(mailMan, mailMan.SendEmail(email));
   const [{ text }] = sink.mails(), file = path.join(folder, 'mail');
-  assert.doesNotMatch(text, /two/);
+  assert.doesNotMatch(text, /^two/m);
   fs.writeFileSync(file, text.replace(/\n/g, '\r\n'), 'latin1');
   const openssl = (...args) => execFileSync('openssl', ['cms', ...args], { env: { ...process.env, LD_PRELOAD: '' }, stdio: ['ignore', 'pipe', 'pipe'] });
   fs.writeFileSync(file, openssl('-decrypt', '-in', file, '-recip', certificate('client.pem'), '-inkey', certificate('client.key')));
@@ -225,4 +226,92 @@ test('a list of addresses gets one mail each, or one for a hundred', async (t) =
   const bad = new StringArray();
   ok(other, other.VerifyRecips(letter(), bad));
   assert.equal(bad.GetString(0), 'bob@example.com');
+});
+
+test('a service sends later what was left for it', async (t) => {
+  const sink = await startSmtpSink(t), folder = folderFor(t), queue = path.join(folder, 'queue');
+  fs.mkdirSync(path.join(folder, 'quarvel'));
+  fs.mkdirSync(queue);
+  process.env.XDG_CONFIG_HOME = folder;
+  t.after(() => delete process.env.XDG_CONFIG_HOME);
+  const program = made(sink.port, { UncommonOptions: 'SendQ', SmtpAuthMethod: 'NONE', SmtpUsername: 'annie', DsnEnvid: 'id1', SocksPassword: 'geheim' });
+  const email = letter({ BounceAddress: 'bounces@example.com' });
+  email.AddBcc('', 'carl@example.com');
+  const settings = [`QueueDir = ${queue}`, 'QueueKey = the key'];
+  for (const known of [[], settings.slice(0, 1)]) {
+    fs.writeFileSync(path.join(folder, 'quarvel/settings'), ['[LOCAL_MACHINE/Software/quarvel/Spoolq]', ...known, ''].join('\n'));
+    assert.equal(program.SendEmail(email), false);
+  }
+  assert.deepEqual(fs.readdirSync(queue), []);
+  fs.writeFileSync(path.join(folder, 'quarvel/settings'), ['[LOCAL_MACHINE/Software/quarvel/Spoolq]', ...settings, ''].join('\n'));
+  ok(program, program.SendEmail(email));
+
+  const [name] = fs.readdirSync(queue), file = fs.readFileSync(path.join(queue, name));
+  assert.match(name, /^e_\d{8}_\d{6}_[0-9a-f]{9}_[0-9A-F]{8}\.eml$/);
+  const fields = Object.fromEntries(file.toString().split('\r\n\r\n')[0].split('\r\n').map((line) => line.split(': ')));
+  assert.equal(fields['x-recipients'], 'bob@example.com,carl@example.com');
+  // AES with 128 bits, CBC, zeros as IV, padded twice
+  const decrypted = execFileSync('openssl', ['enc', '-d', '-aes-128-cbc', '-K', createHash('md5').update('the key').digest('hex'), '-iv', '0'.repeat(32)],
+    { input: Buffer.from(fields['x-smtpUsername'], 'base64'), env: { ...process.env, LD_PRELOAD: '' } });
+  assert.equal(decrypted.toString('latin1'), `annie${'\x0B'.repeat(11)}`);
+
+  const service = new MailMan();
+  ok(service, service.SendMimeBytes('', '', file));
+  const [mail] = sink.mails();
+  assert.deepEqual([mail.from, mail.to], ['bounces@example.com', ['bob@example.com', 'carl@example.com']]);
+  assert.match(mail.text, /^MIME-Version: 1.0\n[^]*^Subject:/m);
+  assert.deepEqual([service.SmtpHost, service.SmtpPort, service.SmtpUsername, service.DsnEnvid], ['localhost', sink.port, 'annie', 'id1']);
+  const data = new BinData();
+  data.AppendBinary(file);
+  ok(service, service.SendMimeBd('', '', data));
+});
+
+test('a server that wants NTLM gets it', async (t) => {
+  // It checks the answer with the password that it knows.
+  const server = await serve(t, (root) => {
+    const { Ntlm } = require(root);
+    return net.createServer((socket) => {
+      let challenge;
+      const replies = {
+        EHLO: () => '250-x\r\n250 AUTH NTLM', AUTH: () => '334',
+        proof: (message) => {
+          const ntlm = new Ntlm();
+          ntlm.TargetName = ntlm.NetBiosDomainName = 'HOME';
+          ntlm.NetBiosComputerName = 'SERVER';
+          ntlm.SetFlag('T', true);
+          if (!challenge) return `334 ${challenge = ntlm.GenType2(message)}`;
+          ntlm.LoadType3(message);
+          ntlm.Password = 'geheim';
+          return ntlm.CompareType3(message, ntlm.GenType3(challenge)) ? '235 ok' : '535 no';
+        },
+      };
+      socket.on('error', () => {}).on('data', (data) => {
+        const line = data.toString().trim();
+        socket.write(`${(replies[line.split(' ')[0]] ?? replies.proof)(line)}\r\n`);
+      });
+      socket.write('220 hi\r\n');
+    });
+  }, path.join(__dirname, '../..'));
+  const mailMan = made(server.port, { SmtpUsername: 'ann' });
+  for (const password of ['geheim', 'falsch']) {
+    const secret = new SecureString();
+    assert.ok(secret.Append(password) && mailMan.SetPassword('smtp', secret));
+    assert.equal(mailMan.OpenSmtpConnection(), password === 'geheim', mailMan.LastErrorText);
+    assert.doesNotMatch(mailMan.LastErrorText + mailMan.SmtpSessionLog, /TlRMTVNTUAAD/);  // the answer: a password could be guessed from it
+  }
+});
+
+test('a mail can be seen as it would be sent', () => {
+  const mailMan = new MailMan(), email = letter(), data = new BinData(), text = new StringBuilder();
+  const id = email.GetHeaderField('Message-ID');
+  email.AddHeaderField('Content-Transfer-Encoding', '8bit');
+  email.Body = 'x'.repeat(60) + 'Grüße';
+  mailMan.AutoGenMessageId = false;
+  const mime = mailMan.RenderToMime(email);
+  assert.ok(mailMan.RenderToMimeBd(email, data) && mailMan.RenderToMimeSb(email, text));
+  assert.deepEqual([text.GetAsString(), mailMan.RenderToMimeBytes(email)], [mime, data.GetBinary()]);
+  assert.equal(email.GetHeaderField('Message-ID'), id);
+  assert.doesNotMatch(mime, /QVX-/);
+  email.SendEncrypted = true;  // for nobody whose certificate is known
+  assert.equal(mailMan.RenderToMime(email), null);
 });

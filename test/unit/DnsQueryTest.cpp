@@ -5,7 +5,9 @@
 #include <algorithm>
 
 #include "ServerProgram.h"
+#include "api/StringArray.h"
 #include "core/Logger.h"
+#include "mail/api/MailMan.h"
 #include "net/names/LocalHost.h"
 #include "platform/Resolver.h"
 
@@ -43,6 +45,12 @@ TEST(DnsQuery, ReadsTextsAndMailExchangers) {
     ASSERT_EQ(exchangers.size(), 2u);
     EXPECT_EQ(exchangers[0].exchange, "mx2.mail.test");
     EXPECT_EQ(exchangers[1].preference, 10);
+    ClsMailMan mailMan;
+    XString host;
+    EXPECT_TRUE(mailMan.MxLookup("Ann@mail.test", host));
+    EXPECT_EQ(host.view(), "mx2.mail.test");
+    EXPECT_STREQ(mailMan.MxLookupAll("mail.test")->getStringUtf8(1), "mx1.mail.test");
+    EXPECT_FALSE(mailMan.MxLookup("ann@", host) || mailMan.MxLookupAll("ann@bare.test"));
 
     EXPECT_FALSE(domainKeyDnsLookup("bare.test", key, log));
     StringBuffer text;

@@ -249,7 +249,7 @@ private:
     bool renderToText(ClsEmail& email, XString& out, LogBase& log);
 
     bool sendMail(SmtpCall& call, Email2& mail, SmtpSend& send);
-    bool sendEmailInner(SmtpCall& call, ClsEmail& email);
+    bool sendEmailInner(SmtpCall& call, ClsEmail& email, bool isAlone);
     bool sendMimeInner(SmtpCall& call, TextView from, TextView recipients, std::span<const uint8_t> mime);
     bool sendToDL(SmtpCall& call, ClsEmail& email, const XString& listPath);
     static void setSender(TextView text, SmtpSend& send, LogBase& log);

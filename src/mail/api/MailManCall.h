@@ -33,6 +33,7 @@ public:
 
 private:
     ClsMailMan& m_mailMan;
+    bool m_wantsStartTls = false;  // the application does
 };
 
 }  // namespace quarvel

@@ -157,7 +157,7 @@ bool ClsMailMan::sendMail(SmtpCall& call, Email2& mail, SmtpSend& send) {
     return call.deliver(send);
 }
 
-bool ClsMailMan::sendEmailInner(SmtpCall& call, ClsEmail& email) {
+bool ClsMailMan::sendEmailInner(SmtpCall& call, ClsEmail& email, bool isAlone) {
     LogContextExitor context(call.log(), "sendEmailInner");
     SmtpSend send;
     email.getSmtpReversePath(send.reversePath, call.log());
@@ -167,10 +167,10 @@ bool ClsMailMan::sendEmailInner(SmtpCall& call, ClsEmail& email) {
         call.session.setFailReason("RenderFailed");
         return fail(call.log(), "Failed to render to mime (1)");
     }
-    call.monitor().progressReset(SmtpCall::progressOf(mail->estimateMimeSize(), send.recipients));
+    if (isAlone) call.monitor().progressReset(SmtpCall::progressOf(mail->estimateMimeSize(), send.recipients));
     const bool success = sendMail(call, *mail, send);
     publish(send);
-    if (success) call.monitor().consumeRemaining(call.log());
+    if (success && isAlone) call.monitor().consumeRemaining(call.log());
     return success;
 }
 
@@ -182,7 +182,7 @@ bool ClsMailMan::SendEmail(ClsEmail& email, ProgressEvent* progress) {
     publish(none);
     XString listPath;
     email.get_FileDistList(listPath);
-    return call.finish(listPath.isEmpty() ? sendEmailInner(call, email) : sendToDL(call, email, listPath));
+    return call.finish(listPath.isEmpty() ? sendEmailInner(call, email, true) : sendToDL(call, email, listPath));
 }
 
 bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
@@ -192,13 +192,19 @@ bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
     publish(none);
     const int count = bundle.get_MessageCount();
     call.log().LogDataLong("MessageCount", count);
+    int64_t total = 0;
+    for (int i = 0; i < count; ++i)
+        if (const Ref<ClsEmail> email = bundle.getEmailReference(i, call.log()))
+            total += int64_t(email->estimateSendSize());
+    call.monitor().progressReset(total);
     bool success = true;
     for (int i = 0; success && i < count; ++i) {
         LogContextExitor context(call.log(), "sendEmail");
         call.log().LogDataLong("emailIndexInBundle", i);
         const Ref<ClsEmail> email = bundle.getEmailReference(i, call.log());
-        success = email && sendEmailInner(call, *email);
+        success = email && sendEmailInner(call, *email, false);
     }
+    if (success) call.monitor().consumeRemaining(call.log());
     return call.finish(success);
 }
 
@@ -214,7 +220,7 @@ bool ClsMailMan::QuickSend(const XString& from, const XString& to, const XString
     mail->addRecipientsFromList(Email2::to, to, call.log());
     mail->setFrom(from, call.log());
     call.session.settings.host.setString(smtpServer);
-    return call.finish(sendEmailInner(call, *ClsEmail::wrapEmail2(std::move(mail))));
+    return call.finish(sendEmailInner(call, *ClsEmail::wrapEmail2(std::move(mail)), true));
 }
 
 // A mail that is written already. Its addresses may have names.

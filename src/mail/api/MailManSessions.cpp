@@ -28,6 +28,7 @@ void SmtpCall::takeSettings() {
     });
     session.settings = m_mailMan.m_smtpSettings.snapshot();
     session.connectionSettings = m_mailMan.settings();
+    m_wantsStartTls = session.settings.startTls;
 }
 
 bool SmtpCall::connect() {
@@ -47,7 +48,8 @@ bool SmtpCall::ensureSession() {
 }
 
 bool SmtpCall::deliver(SmtpSend& send) {
-    if (!ensureSession()) return false;
+    // Without recipients it fails at once, and needs no connection for that.
+    if (send.recipients.getSize() > 0 && !ensureSession()) return false;
     if (session.sendSmtpEmail(send, io, log())) return true;
     if (!send.serverClosing) return false;
     constexpr uint32_t pauseMs = 500;
@@ -67,7 +69,7 @@ bool SmtpCall::finish(bool success) {
     if (hasTurn()) {
         session.endCall(success, log());
         // The server wanted TLS before a login: later connections have it from the start.
-        if (session.settings.startTls) m_mailMan.setSmtp(&SmtpSettings::startTls, true);
+        if (session.settings.startTls && !m_wantsStartTls) m_mailMan.setSmtp(&SmtpSettings::startTls, true);
     }
     return PeerCall::finish(success);
 }

@@ -59,9 +59,12 @@ public:
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
         const std::span<const uint8_t> all(static_cast<const uint8_t*>(bytes), count);
         copy({static_cast<const char*>(bytes), count}, log);
-        sent += count;
-        return m_connection.sendManyBytes(all, size_t(m_settings.sendBufferSize), m_settings.idleTimeoutMs,
-                                          static_cast<const SocketParams&>(io), log);
+        size_t went;
+        const bool success =
+            m_connection.sendBytes2(all, size_t(m_settings.sendBufferSize), went, m_settings.idleTimeoutMs,
+                                    static_cast<const SocketParams&>(io), log);
+        sent += went;
+        return success;
     }
 
     uint64_t sent = 0;
