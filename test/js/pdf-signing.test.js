@@ -128,8 +128,8 @@ test('signatures are seen where they are to be', () => {
 test('what a document has besides stays as it is', () => {
   const xmp = (date, id) => `<rdf><xmp:ModifyDate>${date}</xmp:ModifyDate><xmpMM:InstanceID>${id}</xmpMM:InstanceID></rdf>`;
   const uuid = 'uuid:00000000-0000-0000-0000-000000000000';
-  for (const [date, id, changed] of [['2001-02-03T04:05:06Z', uuid, /^<rdf><xmp:ModifyDate>20[2-9]\d-\d\d-\d\dT\d\d:\d\d:\d\dZ<.*InstanceID>uuid:[0-9a-f-]{35}[1-9a-f0]</],
-    ['2001-02-03T04:05:06+02:00', 'xmp.iid:1234', /ModifyDate>20[2-9]\d-[^Z]{14}[+-]\d\d:\d\d<.*InstanceID>xmp\.iid:1234</], ['2001', uuid, /ModifyDate>2001<.*uuid:0{8}/]]) {
+  for (const [date, id, changed, kept] of [['2001-02-03T04:05:06Z', uuid, /^<rdf><xmp:ModifyDate>20[2-9]\d-\d\d-\d\dT\d\d:\d\d:\d\dZ<.*InstanceID>uuid:[0-9a-f-]{36}</, [false, false]],
+    ['2001-02-03T04:05:06+02:00', 'xmp.iid:1234', /ModifyDate>20[2-9]\d-[^Z]{14}[+-]\d\d:\d\d<.*InstanceID>xmp\.iid:1234</, [false, true]], ['2001', uuid, /ModifyDate>2001</, [true, true]]]) {
     const old = xmp(date, id);
     file('form.pdf', makePdf(['<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/AcroForm 5 0 R>>', pages, page, `<</Type/Metadata/Subtype/XML/Length ${old.length}>>stream\n${old}\nendstream`,
       '<</Fields[7 0 R]/DR<</Font<</Helv 6 0 R>>>>>>', '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Name/Mine>>', '<</FT/Tx/T(Signature2)/V(tea)>>']));
@@ -138,7 +138,8 @@ test('what a document has besides stays as it is', () => {
     const now = run('mutool', 'show', '-b', 'formed.pdf', 'trailer/Root/Metadata');
     assert.equal(now.length, old.length);
     assert.match(now, changed);
-    assert.notEqual(now.includes(uuid), id === uuid && date.length > 4);
+    // All three values are new, or none is; but an identifier of another form stays.
+    assert.deepEqual([now.includes(date), now.includes(id)], kept);
     assert.match(run('mutool', 'show', 'formed.pdf', 'trailer/Root/AcroForm/DR/Font/Helv'), /\/Mine/);
     assert.match(run('mutool', 'show', 'formed.pdf', 'trailer/Root/AcroForm/DR/Font/Helv1/Encoding'), /afii10041/);
     assert.match(run('mutool', 'show', 'formed.pdf', 'trailer/Root/AcroForm/Fields'), /7 0 R/);
