@@ -25,7 +25,8 @@ test('a spider visits a site page by page', async (t) => {
   const { port, said } = await serve(t, web, {
     'http://tea.test/robots.txt': 'User-agent: *\nDisallow: /secret',
     'http://tea.test/': `<title>Grüner Tee</title><meta name="description" content="All of it"><meta name="keywords" content="tea">
-      <a href="/a">a</a> <a href="/secret/b">b</a> <a href="http://milk.test/">milk</a> <a href="/gone">gone</a> <a href="/away">away</a>`,
+      <a title="a > b"
+ href=/a>a</a> <a href="/secret/b">b</a> <a href="http://milk.test/">milk</a> <a href="/gone">gone</a> <a href="/away">away</a>`,
     'http://tea.test/a': '<a href="/">back</a> <a href="http://www.tea.test/a">the same</a> <a href="http://www.tea.test/c">c</a>',
     'http://www.tea.test/c': 'c',
     'http://tea.test/away': '->http://milk.test/tea',

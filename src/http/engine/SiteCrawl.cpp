@@ -5,7 +5,7 @@
 #include "core/Ascii.h"
 #include "core/Wildcard.h"
 #include "text/ContentCoding.h"
-#include "text/HtmlHelp.h"
+#include "text/HtmlTag.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -119,16 +119,20 @@ private:
 
     Urls collectHyperlinks(std::string_view html) {
         LogContextExitor context(m_log, "collectHyperlinks");
-        constexpr size_t none = std::string_view::npos;
         Urls links;
-        StringBuffer tag, link;
-        for (size_t at = 0, close = 0; (at = findIgnoringCase(html, "<a ", at)) != none;) {
-            const size_t end = html.find('>', at);
-            if (end == none) break;
-            _qvHtmlHelp::cleanTag(html.substr(at, end + 1 - at), tag);
-            _qvHtmlHelp::getAttributeValue(tag, "href", link);
-            if (close != none && close < end) close = findIgnoringCase(html, "</a>", end);
-            at = close == none ? end + 1 : close + 4;
+        HtmlTag tag;
+        for (size_t at = 0; (at = findIgnoringCase(html, "<a", at)) != html.npos;) {
+            const size_t next = at + 2;
+            if (next >= html.size() || !isBlank(uint8_t(html[next]))) {
+                at = next;
+                continue;
+            }
+            at = tag.read(html, at);
+            if (at == html.npos) break;
+            const HtmlTag::Attribute* href = tag.find("href");
+            StringBuffer link(href ? href->value : "");
+            link.trim();
+            link.replaceChar('\\', '/');
             if (keepLink(link)) links.push_back(link);
         }
         return links;
