@@ -90,7 +90,8 @@ TEST_F(PopSessionTest, ReadsTheMailboxAndItsMessages) {
     EXPECT_EQ(mailbox.size, 1200);
     EXPECT_EQ(mailbox.getSize(3), 100);
     EXPECT_EQ(mailbox.getSize(4), -1);
-    EXPECT_EQ(mailbox.estimateFetchSize(1, 3, 500), 1200);
+    EXPECT_EQ(mailbox.numbers(), (std::vector{1, 2, 3}));
+    EXPECT_EQ(mailbox.estimateFetchSize(mailbox.numbers(), 500), 1200);
     EXPECT_EQ(session.getMsgnumByUidl("bb", io, log), 3);
     EXPECT_EQ(session.getMsgnumByUidl("cc", io, log), -1);
     EXPECT_EQ(mailbox.getUidl(2).view(), "bb");
@@ -114,6 +115,9 @@ TEST_F(PopSessionTest, ReadsTheMailboxAndItsMessages) {
     EXPECT_TRUE(session.markForDelete(2, io, log));
     EXPECT_FALSE(session.markForDelete(2, io, log));
     EXPECT_EQ(fetch(2), "none");
+    replies["STAT"] = "+OK 2 600\r\n";
+    EXPECT_TRUE(session.getNumMessages(io, log));
+    EXPECT_EQ(mailbox.numbers(), (std::vector{1, 3}));
     EXPECT_EQ(session.getSessionId(), 1);
     EXPECT_TRUE(session.quit(io, log));
     EXPECT_EQ(session.getSessionId(), 0);

@@ -22,7 +22,9 @@ StringBuffer bareHost(const XString& text) {
 
 }  // namespace
 
-size_t ClsMailMan::getHeapSize() const { return getStoreHeapSize() + m_smtp.sessionLog.getSize(); }
+size_t ClsMailMan::getHeapSize() const {
+    return getStoreHeapSize() + m_smtp.sessionLog.getSize() + m_pop.sessionLog.getSize();
+}
 
 // Of both sessions
 
@@ -40,13 +42,17 @@ void ClsMailMan::put_ReadTimeout(int seconds) {
 void ClsMailMan::put_SoRcvBuf(int size) {
     _clsTls::put_SoRcvBuf(size);
     LogNull quiet;
-    if (size > 0) m_smtp.connection().setSoRcvBuf(uint32_t(size), quiet);
+    if (size <= 0) return;
+    for (Socket2* connection : {&m_smtp.connection(), &m_pop.connection()})
+        connection->setSoRcvBuf(uint32_t(size), quiet);
 }
 
 void ClsMailMan::put_SoSndBuf(int size) {
     _clsTls::put_SoSndBuf(size);
     LogNull quiet;
-    if (size > 0) m_smtp.connection().setSoSndBuf(uint32_t(size), quiet);
+    if (size <= 0) return;
+    for (Socket2* connection : {&m_smtp.connection(), &m_pop.connection()})
+        connection->setSoSndBuf(uint32_t(size), quiet);
 }
 
 bool ClsMailMan::SetPassword(const XString& protocol, ClsSecureString& password) {
@@ -108,6 +114,18 @@ void ClsMailMan::put_MailHost(const XString& host) { setPop(&PopSettings::host, 
 
 void ClsMailMan::put_MailPort(int port) {
     if (port != 0) setPop(&PopSettings::port, port);
+}
+
+void ClsMailMan::put_PopUsername(const XString& text) {
+    XString name(text);
+    name.trim2();
+    setPop(&PopSettings::username, name);
+}
+
+void ClsMailMan::get_Pop3SessionLog(XString& out) const {
+    StringBuffer text;
+    m_pop.sessionLog.get(text);
+    out.takeUtf8Sb(text);
 }
 
 void ClsMailMan::get_PopPassword(XString& out) const {

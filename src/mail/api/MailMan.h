@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mail/pop3/PopSettings.h"
+#include "mail/pop3/PopSession.h"
 #include "mail/smtp/SmtpSession.h"
 #include "net/transport/Turn.h"
 #include "net/transport/api/ConnectionBase.h"
@@ -14,8 +14,15 @@ class ClsEmailBundle;
 class ClsSecureString;
 class ClsStringArray;
 class ClsStringBuilder;
+class ClsPrivateKey;
+class ClsSocket;
+class ClsSsh;
+class ClsSshKey;
+class ClsXmlCertVault;
 class Email2;
 class MimeSealing;
+class PeerCall;
+class PopCall;
 class SmtpCall;
 struct MxRecord;
 
@@ -24,6 +31,8 @@ struct MxRecord;
 //
 // The members are in sources by theme: MailMan.cpp has the settings, MailManSessions.cpp what the SMTP session does
 // beside sending, MailManSending.cpp sends, MailManLists.cpp does so to many, MailManQueue.cpp leaves it to a service.
+// MailManMailbox.cpp has the POP3 session, MailManFetching.cpp fetches and deletes mails, MailManLoading.cpp loads them
+// from files, and has certificates and tunnels.
 class ClsMailMan final : public _clsTls {
 public:
     static Ref<ClsMailMan> createNewCls() { return makeRef<ClsMailMan>(); }
@@ -154,9 +163,61 @@ public:
     bool get_PopSsl() const { return pop(&PopSettings::ssl); }
     void put_PopSsl(bool tls) { setPop(&PopSettings::ssl, tls); }
     void get_PopUsername(XString& out) const { getPop(&PopSettings::username, out); }
-    void put_PopUsername(const XString& name) { setPop(&PopSettings::username, name); }
+    void put_PopUsername(const XString& name);
     bool get_UseApop() const { return pop(&PopSettings::useApop); }
     void put_UseApop(bool use) { setPop(&PopSettings::useApop, use); }
+
+    // The session with it
+    bool get_IsPop3Connected() const { return m_pop.isConnected(); }
+    int get_Pop3SessionId() const { return m_pop.getSessionId(); }
+    void get_Pop3SessionLog(XString& out) const;
+    bool get_Pop3SslServerCertVerified() const { return m_pop.connection().isServerCertVerified(); }
+
+    void ClearPop3SessionLog() { m_pop.sessionLog.clear(); }
+    Ref<ClsCert> GetPop3SslServerCert();
+    bool Pop3Authenticate(ProgressEvent* progress);
+    bool Pop3BeginSession(ProgressEvent* progress);
+    bool Pop3Connect(ProgressEvent* progress);
+    bool Pop3EndSession(ProgressEvent* progress);
+    bool Pop3EndSessionNoQuit(ProgressEvent* progress);
+    bool Pop3Noop(ProgressEvent* progress);
+    bool Pop3Reset(ProgressEvent* progress);
+    bool Pop3SendRawCommand(const XString& command, const XString& charset, XString& out, ProgressEvent* progress);
+    bool VerifyPopConnection(ProgressEvent* progress);
+    bool VerifyPopLogin(ProgressEvent* progress);
+
+    // Its mailbox
+    int CheckMail(ProgressEvent* progress);
+    int GetMailboxCount(ProgressEvent* progress);
+    bool GetMailboxInfoXml(XString& out, ProgressEvent* progress);
+    uint32_t GetMailboxSize(ProgressEvent* progress);
+    int GetSizeByUidl(const XString& uidl, ProgressEvent* progress);
+    Ref<ClsStringArray> GetUidls(ProgressEvent* progress);
+
+    Ref<ClsEmail> FetchByMsgnum(int number, ProgressEvent* progress);
+    Ref<ClsEmail> FetchEmail(const XString& uidl, ProgressEvent* progress);
+    bool FetchMime(const XString& uidl, DataBuffer& out, ProgressEvent* progress);
+    bool FetchMimeBd(const XString& uidl, ClsBinData& out, ProgressEvent* progress);
+    bool FetchMimeByMsgnum(int number, DataBuffer& out, ProgressEvent* progress);
+    Ref<ClsEmail> FetchSingleHeader(int bodyLines, int number, ProgressEvent* progress);
+    Ref<ClsEmail> FetchSingleHeaderByUidl(int bodyLines, const XString& uidl, ProgressEvent* progress);
+    Ref<ClsEmail> GetFullEmail(ClsEmail& email, ProgressEvent* progress);
+
+    // Many mails. When not all can be had, there are those that could, and LastMethodSuccess is false.
+    Ref<ClsEmailBundle> CopyMail(ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchMultiple(ClsStringArray& uidls, ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchMultipleHeaders(ClsStringArray& uidls, int bodyLines, ProgressEvent* progress);
+    Ref<ClsStringArray> FetchMultipleMime(ClsStringArray& uidls, ProgressEvent* progress);
+    Ref<ClsEmailBundle> GetAllHeaders(int bodyLines, ProgressEvent* progress);
+    Ref<ClsEmailBundle> GetHeaders(int bodyLines, int first, int last, ProgressEvent* progress);
+    Ref<ClsEmailBundle> TransferMail(ProgressEvent* progress);
+    Ref<ClsStringArray> TransferMultipleMime(ClsStringArray& uidls, ProgressEvent* progress);
+
+    bool DeleteBundle(ClsEmailBundle& bundle, ProgressEvent* progress);
+    bool DeleteByMsgnum(int number, ProgressEvent* progress);
+    bool DeleteByUidl(const XString& uidl, ProgressEvent* progress);
+    bool DeleteEmail(ClsEmail& email, ProgressEvent* progress);
+    bool DeleteMultiple(ClsStringArray& uidls, ProgressEvent* progress);
 
     // Fetching and loading
     bool get_AutoUnwrapSecurity() const { return option(&Options::autoUnwrapSecurity); }
@@ -172,7 +233,31 @@ public:
     int get_SizeLimit() const { return option(&Options::sizeLimit); }
     void put_SizeLimit(int bytes) { setOption(&Options::sizeLimit, bytes); }
 
+    Ref<ClsEmail> LoadEml(const XString& path);
+    Ref<ClsEmailBundle> LoadMbx(const XString& path);
+    Ref<ClsEmail> LoadMime(const XString& mime);
+    Ref<ClsEmail> LoadXmlEmail(const XString& path);
+    Ref<ClsEmail> LoadXmlEmailString(const XString& xml);
+    Ref<ClsEmailBundle> LoadXmlFile(const XString& path);
+    Ref<ClsEmailBundle> LoadXmlString(const XString& xml);
+
+    // Keys that open mails, and sign them
+    bool AddPfxSourceData(const DataBuffer& pfx, const XBurnAfterUsing& password);
+    bool AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password);
+    bool SetDecryptCert(ClsCert& cert);
+    bool SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key);
+    bool UseCertVault(ClsXmlCertVault& vault);
+
+    // Both sessions through an SSH server
+    bool SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEvent* progress);
+    bool SshAuthenticatePw(const XString& login, const XBurnAfterUsing& password, ProgressEvent* progress);
+    bool SshCloseTunnel(ProgressEvent* progress);
+    bool SshOpenTunnel(const XString& host, int port, ProgressEvent* progress);
+    bool UseSsh(ClsSsh& ssh);
+    bool UseSshTunnel(ClsSocket& tunnel);
+
 private:
+    friend class PopCall;
     friend class SmtpCall;
 
     // What belongs to neither session
@@ -264,6 +349,26 @@ private:
     bool verifySmtp(TextView method, bool withLogin, ProgressEvent* progress);
     static bool lookUpMx(const XString& address, std::vector<MxRecord>& out, LogBase& log);
 
+    Ref<ClsCert> getServerCert(TextView method, Socket2& connection);
+
+    int mailboxCount(TextView method, ProgressEvent* progress);
+    bool endPopSession(TextView method, bool withQuit, ProgressEvent* progress);
+    bool verifyPop(TextView method, bool withLogin, ProgressEvent* progress);
+
+    Ref<ClsEmail> fetchByUidl(PopCall& call, TextView uidl);
+    bool fetchMimeByUidl(PopCall& call, TextView uidl, DataBuffer& out);
+    bool passesFilter(Email2& mail) const;
+    Ref<ClsEmailBundle> fetchAll(TextView method, bool deletes, ProgressEvent* progress);
+    Ref<ClsEmailBundle> fetchHeaders(PopCall& call, int bodyLines, std::span<const int> numbers);
+    Ref<ClsStringArray> fetchMimes(TextView method, ClsStringArray& uidls, bool deletes, ProgressEvent* progress);
+    bool deleteEach(PopCall& call, const std::vector<std::string>& uidls);
+    bool endDeleting(PopCall& call);
+
+    Ref<ClsEmailBundle> loadBundle(TextView method, const std::function<bool(ClsEmailBundle&, LogBase&)>& load);
+    Ref<ClsEmail> loadXmlEmail(TextView method, const std::function<bool(DataBuffer&, LogBase&)>& read);
+    bool useTunnel(TextView method, const std::function<Ref<SshConnection>(LogBase&)>& find);
+    bool runTunnel(TextView method, ProgressEvent* progress, const std::function<bool(PeerCall&)>& run);
+
     Guarded<Options> m_options;
     Guarded<SmtpSettings> m_smtpSettings;
     Guarded<PopSettings> m_popSettings;
@@ -271,6 +376,9 @@ private:
     TurnLine m_smtpTurn;  // of the session
     SmtpConnImpl m_smtp;
     Guarded<Addresses> m_addresses;
+
+    TurnLine m_popTurn;
+    Pop3 m_pop;
 };
 
 }  // namespace quarvel

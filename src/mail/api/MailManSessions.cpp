@@ -163,15 +163,17 @@ bool ClsMailMan::VerifySmtpConnection(ProgressEvent* progress) {
 }
 bool ClsMailMan::VerifySmtpLogin(ProgressEvent* progress) { return verifySmtp("VerifySmtpLogin", true, progress); }
 
-Ref<ClsCert> ClsMailMan::GetSmtpSslServerCert() {
-    MethodFrame frame(*this, "GetSmtpSslServerCert");
+Ref<ClsCert> ClsMailMan::getServerCert(TextView method, Socket2& connection) {
+    MethodFrame frame(*this, method);
     const Ref<SystemCerts> store = getSystemCerts();
-    Ref<Certificate> shown = m_smtp.connection().getRemoteServerCerts(store.get(), frame.log());
+    Ref<Certificate> shown = connection.getRemoteServerCerts(store.get(), frame.log());
     Ref<ClsCert> cert = shown ? ClsCert::createFromCert(std::move(shown), frame.log()) : nullptr;
     if (cert) cert->setSystemCerts(store);
     frame.finish(bool(cert));
     return cert;
 }
+Ref<ClsCert> ClsMailMan::GetSmtpSslServerCert() { return getServerCert("GetSmtpSslServerCert", m_smtp.connection()); }
+Ref<ClsCert> ClsMailMan::GetPop3SslServerCert() { return getServerCert("GetPop3SslServerCert", m_pop.connection()); }
 
 // The servers that take a domain's mail
 

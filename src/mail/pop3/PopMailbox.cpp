@@ -48,10 +48,18 @@ bool failToParse(const char* message, const StringBuffer& reply, LogBase& log) {
 
 }  // namespace
 
-int64_t PopMailbox::estimateFetchSize(int first, int last, int64_t sizeLimit) const {
+std::vector<int> PopMailbox::numbers() const {
+    std::vector<int> found;
+    const int64_t last = std::min<int64_t>(int64_t(count) + int64_t(marked.size()), longestNumber);
+    for (int number = 1; number <= last; ++number)
+        if (!marked.contains(number) && !(hasSizes && getSize(number) < 0)) found.push_back(number);
+    return found;
+}
+
+int64_t PopMailbox::estimateFetchSize(std::span<const int> numbers, int64_t sizeLimit) const {
     constexpr int64_t rest = 300;  // of what is said for each
     int64_t total = 0;
-    for (int number = first; number <= last; ++number) {
+    for (const int number : numbers) {
         const int64_t size = std::max<int64_t>(getSize(number), 0);
         if (sizeLimit == 0 || size <= sizeLimit) total += size + rest;
     }
@@ -103,6 +111,7 @@ bool Pop3::getAllUidls(const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "pop3_getAllUidls");
     if (!isInTransactionState()) return fail(log, "Not in transaction state.");
     if (m_mailbox.lacksUidls) return false;
+    m_mailbox.hasUidls = false;
     if (!begin("UIDL", io, log)) {
         m_mailbox.lacksUidls = m_reply.beginsWithNoCase("-ERR") || m_reply.containsNoCase("not supported");
         return false;
@@ -149,7 +158,7 @@ bool Pop3::markForDelete(int number, const SocketParams& io, LogBase& log) {
         return false;
     }
     log.LogInfo("message successfully marked for delete");
-    m_mailbox.marked.insert(number);
+    m_mailbox.marked.emplace(number, m_mailbox.getUidl(number).view());
     return true;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <set>
+#include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -17,12 +18,14 @@ public:
     bool isCounted = false;  // the two above are known
     bool hasSizes = false, hasUidls = false;
     bool lacksUidls = false;  // the server doesn't know the command
-    std::set<int> marked;     // to be deleted when the session ends
+    // To be deleted when the session ends, by their numbers, with the UIDL of those that have a known one
+    std::map<int, std::string> marked;
 
     int64_t getSize(int number) const { return isIn(m_sizes, number) ? m_sizes[size_t(number)] : -1; }  // -1: not known
     // Empty: not known
     TextView getUidl(int number) const { return isIn(m_uidls, number) ? TextView(m_uidls[size_t(number)]) : ""; }
-    int lookupMsgnum(TextView uidl) const { return m_numbers.numberOf(uidl); }  // -1: not known
+    int getLastNumber() const { return int(std::max(m_uidls.size(), size_t(1))) - 1; }  // of those with a UIDL
+    int lookupMsgnum(TextView uidl) const { return m_numbers.numberOf(uidl); }          // -1: not known
 
     // False for a number that no message has.
     bool setSize(int number, int64_t size) { return set(m_sizes, number, size, int64_t(-1)); }
@@ -35,8 +38,10 @@ public:
         m_numbers.removeAll();
     }
 
-    // What a range of messages is expected to bring. A limit of 0 is none.
-    int64_t estimateFetchSize(int first, int last, int64_t sizeLimit) const;
+    // Those that are there, without the marked ones: the server no longer counts them.
+    std::vector<int> numbers() const;
+    // What fetching these is expected to bring. A limit of 0 is none.
+    int64_t estimateFetchSize(std::span<const int> numbers, int64_t sizeLimit) const;
 
 private:
     static constexpr int longestNumber = 4'999'999;

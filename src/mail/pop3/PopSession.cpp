@@ -251,41 +251,65 @@ bool Pop3::hasServerEnded(const SocketParams& io) {
 
 // When there is a session, and what becomes of it:
 //
-//     the server has ended it, or has said something unasked    a new one, and what was marked stays there
 //     another host or user is wanted                            what was marked is deleted, then a new one
+//     the server has ended it, or has said something unasked    a new one, in which the same is marked
 //     neither                                                   it is used, whatever else was set since
 bool Pop3::ensureTransactionState(const SocketParams& io, LogBase& log) {
-    const auto isAborted = [&] {
-        if (!io.checkAborted(log)) return false;
-        log.LogInfo("Application aborted POP3 operation.");
-        return true;
-    };
     m_talk.setTimeoutMs(settings.idleTimeoutMs);
     m_file.setPath(settings.receivedLog);
     settings.host.trim();
     settings.username.trim2();
     const bool isSame = m_host.equalsNoCase(settings.host) && m_username.equalsIgnoreCaseX(settings.username);
-    if (isInTransactionState() && !hasServerEnded(io)) {
-        if (isSame) return true;
-        if (!m_mailbox.marked.empty()) (void)quit(io, log);
-        if (isAborted()) return false;
+    const bool isThere = isInTransactionState() && !hasServerEnded(io);
+    if (isThere && isSame) return true;
+    if (isThere && !m_mailbox.marked.empty()) (void)quit(io, log);
+
+    std::map<int, std::string> marked;
+    if (isSame) marked.swap(m_mailbox.marked);
+    if (!openSession(io, log)) {
+        m_mailbox.marked.swap(marked);  // for the next try
+        return false;
     }
+    if (!marked.empty()) markAgain(marked, io, log);
+    return true;
+}
+
+bool Pop3::renewSession(const SocketParams& io, LogBase& log) {
+    m_connection->sockCloseNoLog(Socket2::Closing::clean, 100);
+    return ensureTransactionState(io, log);
+}
+
+// Connects and logs in; once more with TLS when the server wants that first.
+bool Pop3::openSession(const SocketParams& io, LogBase& log) {
+    const auto isAborted = [&] {
+        if (!io.checkAborted(log)) return false;
+        log.LogInfo("Application aborted POP3 operation.");
+        return true;
+    };
     for (const bool isRetry : {false, true}) {
+        if (isAborted()) return false;
         const bool isOpen = pop3OpenConnection(io, log);
-        const bool isDone = isOpen && !isAborted() && authenticate(io, log);
-        if (isDone && !isAborted()) return true;
-        if (!isOpen) log.LogError("Failed to connect to POP3 server.");
-        const bool wantsTls =
-            isOpen && !isDone && !settings.ssl && !settings.stls && m_reply.containsNoCase("requires SSL");
-        if (isRetry || !wantsTls || isAborted()) {
-            if (isOpen && !isDone) log.LogError("Authentication failed.");
-            if (isRetry) settings.stls = false;
-            return false;
-        }
+        if (isOpen && !isAborted() && authenticate(io, log)) return true;
+        log.LogError(isOpen ? "Authentication failed." : "Failed to connect to POP3 server.");
+        const bool wantsTls = isOpen && !m_connection->isTls() && m_reply.containsNoCase("requires SSL");
+        if (isRetry) settings.stls = false;
+        if (isRetry || !wantsTls) return false;
         log.LogInfo("Will retry with POP3 STLS...");
         settings.stls = true;
     }
     return false;
+}
+
+void Pop3::markAgain(const std::map<int, std::string>& marked, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "markAgain");
+    int count = 0;
+    for (auto& [number, uidl] : marked) {
+        const int now = uidl.empty() ? -1 : getMsgnumByUidl(uidl, io, log);
+        if (now > 0 && markForDelete(now, io, log)) ++count;
+    }
+    log.LogInfo("The last session was lost.  What was marked for deletion there is marked again.");
+    log.LogDataLong("numMarkedBefore", int64_t(marked.size()));
+    log.LogDataLong("numMarked", count);
 }
 
 bool Pop3::quit(const SocketParams& io, LogBase& log) {

@@ -43,12 +43,15 @@ public:
 
     // The session
 
-    // A new connection, up to its greeting and to TLS, if that comes then. What was marked in an old session stays.
+    // A new connection, up to its greeting and to TLS, if that comes then.
     [[nodiscard]] bool pop3OpenConnection(const SocketParams& io, LogBase& log);
     [[nodiscard]] bool startSession(const SocketParams& io, LogBase& log);
     [[nodiscard]] bool authenticate(const SocketParams& io, LogBase& log);
-    // All of that, unless there is a session with this host for this user.
+    // All of that, unless there is a session with this host for this user. What was marked in one that was lost is
+    // marked again.
     [[nodiscard]] bool ensureTransactionState(const SocketParams& io, LogBase& log);
+    // The same with a new session in any case: messages that came since have no number in the old one.
+    [[nodiscard]] bool renewSession(const SocketParams& io, LogBase& log);
     // The server then deletes what is marked.
     [[nodiscard]] bool quit(const SocketParams& io, LogBase& log);
     // Without a word, and the server deletes nothing.
@@ -104,6 +107,8 @@ private:
 
     bool stls(const SocketParams& io, LogBase& log);
     bool hasServerEnded(const SocketParams& io);
+    bool openSession(const SocketParams& io, LogBase& log);
+    void markAgain(const std::map<int, std::string>& marked, const SocketParams& io, LogBase& log);
     bool loginUserPass(const SocketParams& io, LogBase& log);
     bool loginApop(TextView timeStamp, TextView password, const SocketParams& io, LogBase& log);
     bool authNtlm(const SocketParams& io, LogBase& log);

@@ -18,7 +18,10 @@ struct PopSettings {
     bool useApop = false;      // where the server offers it
     bool spa = false;          // NTLM
 
-    XString receivedLog;  // a file that gets a copy of all that comes
+    XString receivedLog;  // a file that gets a copy of all that is said
+
+    // Makes port and TLS fit each other, as most servers have them, and says so. TLS that was asked for stays.
+    void autoFix(LogBase& log);
 };
 
 }  // namespace quarvel

@@ -1,0 +1,175 @@
+'use strict';
+
+const assert = require('node:assert');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { test } = require('node:test');
+const { BinData, Email, MailMan, StringArray, TrustedRoots } = require('../..');
+const { certificate, serve, startDovecot } = require('./servers.js');
+
+new TrustedRoots().LoadPemFile(certificate('root.pem'));
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+const ok = (object, result) => (assert.ok(result, object.LastErrorText), result);
+const listOf = (...texts) => {
+  const list = new StringArray();
+  for (const text of texts) list.Append(text);
+  return list;
+};
+const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject);
+const mime = (subject, text) => `Subject: ${subject}\r\nFrom: Ann <ann@example.com>\r\nTo: bob@example.com\r\n\r\n${text}`;
+
+// A mailbox with one mail for each text, in this order.
+async function startMailbox(t, texts) {
+  const server = await startDovecot(t, { protocol: 'pop3' }), folder = path.join(server.folder, 'mail', server.user, 'Maildir/new');
+  fs.mkdirSync(folder, { recursive: true });
+  const { uid, gid } = fs.statSync(path.join(server.folder, 'mail'));
+  texts.forEach((text, i) => fs.writeFileSync(path.join(folder, `${1e9 + i}.mail${i}.host`), text));
+  for (let each = folder; each !== path.join(server.folder, 'mail'); each = path.dirname(each)) fs.chownSync(each, uid, gid);
+  for (const each of fs.readdirSync(folder)) fs.chownSync(path.join(folder, each), uid, gid);
+  const made = (settings) => Object.assign(new MailMan(),
+    { MailHost: 'localhost', MailPort: server.port, PopUsername: server.user, PopPassword: server.password, ReadTimeout: 20, ...settings });
+  return { ...server, made };
+}
+const few = ['one', 'two', 'three', 'four'].map((name, i) => mime(name, `text ${i}\r\n${'x'.repeat(i * 100)}\r\n`));
+
+test('a program logs in by each method, and a wrong password says so', async (t) => {
+  const { made, tlsPort, password } = await startMailbox(t, few);
+  for (const way of [{}, { UseApop: true }, { Pop3Stls: true }, { PopSsl: true, MailPort: tlsPort }, { OAuth2AccessToken: password }]) {
+    const mailMan = made(way);
+    assert.equal(mailMan.CheckMail(), 4, mailMan.LastErrorText);
+    assert.deepEqual([mailMan.Pop3SessionId, mailMan.Pop3SslServerCertVerified], [1, Boolean(way.PopSsl || way.Pop3Stls)]);
+    for (const secret of [password, Buffer.from(password).toString('base64')])
+      assert.ok(!`${mailMan.LastErrorText}${mailMan.Pop3SessionLog}`.includes(secret));
+    assert.ok(mailMan.Pop3EndSession() && !mailMan.IsPop3Connected && mailMan.Pop3EndSession());
+  }
+  for (const way of [{ PopPassword: 'wrong' }, { OAuth2AccessToken: 'wrong' }]) {
+    const mailMan = made(way);
+    assert.deepEqual([mailMan.CheckMail(), mailMan.LastMethodSuccess], [-1, false]);
+    assert.match(mailMan.LastErrorText, /POP3 authentication failed/);
+  }
+});
+
+test('mails come as a whole, as headers and as bytes', async (t) => {
+  const { made } = await startMailbox(t, [...few, mime('Grüße', '.\r\n..\r\nlast\r\n')]), mailMan = made();
+  assert.equal(mailMan.FetchByMsgnum(1), null);
+  assert.match(mailMan.LastErrorText, /Must have a POP3 session already established\./);
+  const uidls = ok(mailMan, mailMan.GetUidls());
+  assert.equal(uidls.Count, 5);
+  const last = uidls.GetString(4), data = new BinData();
+  ok(mailMan, mailMan.FetchMimeBd(last, data));
+  assert.match(data.GetString('utf-8'), /^Subject: Grüße\r\n[^]*\r\n\r\n\.\r\n\.\.\r\nlast\r\n$/);
+  assert.deepEqual(mailMan.FetchMime(last), mailMan.FetchMimeByMsgnum(5));
+  assert.equal(mailMan.GetSizeByUidl(last), data.NumBytes);
+
+  const email = ok(mailMan, mailMan.FetchEmail(last));
+  assert.deepEqual([email.Subject, email.Uidl, email.Body.trimEnd()], ['Grüße', last, '.\r\n..\r\nlast']);
+  const header = ok(mailMan, mailMan.FetchSingleHeader(1, 5));
+  assert.deepEqual([header.GetHeaderField('QVZ-HeaderOnly'), header.GetHeaderField('QVZ-Size'), header.Body.trimEnd()],
+    ['true', String(data.NumBytes), '.']);
+  assert.equal(ok(mailMan, mailMan.GetFullEmail(header)).Body, email.Body);
+  assert.equal(ok(mailMan, mailMan.FetchSingleHeaderByUidl(0, uidls.GetString(0))).Subject, 'one');
+  assert.equal(mailMan.GetFullEmail(new Email()), null);
+  assert.match(ok(mailMan, mailMan.GetMailboxInfoXml()), new RegExp(`^<mailbox count="5" size="\\d+">\\r\\n(<email uidl="[^"]+" size="\\d+" />\\r\\n){5}</mailbox>$`));
+  assert.equal(mailMan.Pop3SendRawCommand('CAPA', '').split('\r\n')[0], '+OK');
+  assert.equal(mailMan.GetMailboxCount(), 5);
+});
+
+test('lists of mails hold what was asked for', async (t) => {
+  const { made } = await startMailbox(t, few), mailMan = made({ MaxCount: 3 });
+  assert.deepEqual(subjects(ok(mailMan, mailMan.CopyMail())), ['two', 'three', 'four']);
+  assert.deepEqual(subjects(ok(mailMan, mailMan.GetAllHeaders(1))), ['one', 'two', 'three']);
+  assert.deepEqual(subjects(ok(mailMan, mailMan.GetHeaders(0, -5, 100))), ['one', 'two', 'three', 'four']);
+  assert.deepEqual(subjects(ok(mailMan, mailMan.GetHeaders(0, 2, 1))), ['three']);
+  Object.assign(mailMan, { MaxCount: 0, SizeLimit: 300, Filter: 'Subject like "t*"' });
+  assert.deepEqual(subjects(ok(mailMan, mailMan.CopyMail())), ['two', 'three']);
+  const uidls = mailMan.GetUidls(), some = listOf(uidls.GetString(3), 'unknown', uidls.GetString(0));
+  assert.deepEqual(subjects(ok(mailMan, mailMan.FetchMultiple(some))), ['four', 'one']);
+  assert.deepEqual(subjects(ok(mailMan, mailMan.FetchMultipleHeaders(some, 1))), ['four', 'one']);
+  assert.match(ok(mailMan, mailMan.FetchMultipleMime(some)).GetString(1), /Subject: one\r\n/);
+});
+
+test('the server deletes what was marked, and only that, when the session ends', async (t) => {
+  const { made } = await startMailbox(t, few), mailMan = made({ Filter: 'Subject = "two"' });
+  const left = () => subjects(made().GetAllHeaders(1)).join();
+  assert.deepEqual(subjects(ok(mailMan, mailMan.TransferMail())), ['two']);
+  assert.deepEqual([mailMan.Pop3SessionId, mailMan.IsPop3Connected, left()], [0, false, 'one,three,four']);
+
+  mailMan.ImmediateDelete = false;
+  const uidls = mailMan.GetUidls(), email = mailMan.FetchByMsgnum(1);
+  ok(mailMan, mailMan.DeleteByUidl(uidls.GetString(1)) && mailMan.DeleteByMsgnum(1));
+  mailMan.Filter = '';
+  assert.deepEqual(subjects(ok(mailMan, mailMan.CopyMail())), ['four']);  // those that are left
+  ok(mailMan, mailMan.Pop3EndSessionNoQuit());
+  assert.equal(left(), 'one,three,four');
+
+  ok(mailMan, mailMan.DeleteEmail(email) && mailMan.Pop3EndSession());
+  assert.equal(left(), 'three,four');
+  mailMan.ImmediateDelete = true;
+  ok(mailMan, mailMan.DeleteEmail(email));
+  assert.match(mailMan.LastErrorText, /Nothing to delete, that UIDL is not in the mailbox\./);
+  ok(mailMan, mailMan.DeleteMultiple(listOf(uidls.GetString(0), uidls.GetString(2), uidls.GetString(2))));
+  ok(mailMan, mailMan.DeleteBundle(mailMan.GetAllHeaders(1)));
+  assert.equal(mailMan.CheckMail(), 0);
+  assert.equal(ok(mailMan, mailMan.CopyMail()).MessageCount, 0);
+});
+
+// A server that hangs up in the middle of the second mail, once. Its mails then have other numbers.
+const startMoody = (t) => serve(t, () => {
+  let mails = ['a', 'b', 'c'], sessions = 0;
+  return net.createServer((socket) => {
+    const isFirst = ++sessions === 1, marked = new Set();
+    if (!isFirst) mails = ['new', ...mails];
+    socket.on('error', () => {}).write('+OK hi\r\n');
+    let text = '';
+    socket.on('data', (data) => {
+      text += data;
+      for (let end; (end = text.indexOf('\r\n')) >= 0;) {
+        const [command, number] = text.slice(0, end).split(' ');
+        text = text.slice(end + 2);
+        const list = (each) => `+OK\r\n${mails.map((mail, i) => `${i + 1} ${each(mail)}\r\n`).join('')}.\r\n`;
+        if (command === 'DELE') marked.add(mails[number - 1]);
+        if (command === 'QUIT') tell([...marked].join());
+        if (command === 'RETR' && isFirst && number === '2') return socket.end('+OK\r\nSubject: ha');
+        socket.write({ STAT: `+OK ${mails.length} 9\r\n`, LIST: list(() => 20), UIDL: list((mail) => mail),
+          RETR: `+OK\r\nSubject: ${mails[number - 1]}\r\n\r\n.\r\n` }[command] ?? '+OK\r\n');
+      }
+    });
+  });
+});
+
+test('a lost connection costs no mail, and deletes no other', async (t) => {
+  const server = await startMoody(t);
+  const mailMan = Object.assign(new MailMan(), { MailHost: '127.0.0.1', MailPort: server.port, PopUsername: 'u', PopPassword: 'p', ReadTimeout: 20 });
+  assert.deepEqual(subjects(ok(mailMan, mailMan.TransferMail())), ['a', 'b', 'c']);
+  assert.deepEqual(await server.said(1), ['a,b,c']);
+});
+
+test('tasks fetch, and others may ask for settings meanwhile', async (t) => {
+  const { made } = await startMailbox(t, few), mailMan = made(), data = new BinData();
+  const [uidls, count] = await Promise.all([run(mailMan.GetUidlsAsync()), run(mailMan.CheckMailAsync())]);
+  assert.equal(count.GetResultInt(), 4);
+  const list = new StringArray();
+  ok(list, list.LoadTaskResult(uidls));
+  const fetched = await run(mailMan.FetchMimeBdAsync(list.GetString(0), data));
+  assert.ok(fetched.GetResultBool() && data.GetString('utf-8').startsWith('Subject: one'));
+});
+
+test('mails are loaded from files', (t) => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mail-files-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  const file = (name, text) => (fs.writeFileSync(path.join(folder, name), text), path.join(folder, name));
+  const mailMan = new MailMan();
+  const mbox = few.map((text) => `From ann@example.com Thu Jan  1 00:00:00 2026\n${text.replace(/\r/g, '')}\n`).join('');
+  assert.deepEqual(subjects(ok(mailMan, mailMan.LoadMbx(file('mbox', mbox)))), ['one', 'two', 'three', 'four']);
+  assert.equal(mailMan.LoadMbx(path.join(folder, 'missing')), null);
+  const email = ok(mailMan, mailMan.LoadEml(file('a.eml', few[1])));
+  assert.equal(ok(mailMan, mailMan.LoadXmlEmailString(email.GetXml())).Subject, 'two');
+  mailMan.ResetDateOnLoad = true;
+  assert.ok(Math.abs(new Date(ok(mailMan, mailMan.LoadMime(few[0])).EmailDateStr) - Date.now()) < 6e4);
+  assert.equal(mailMan.LoadXmlEmail(path.join(folder, 'missing')), null);
+  const bundle = ok(mailMan, mailMan.LoadMbx(path.join(folder, 'mbox')));
+  mailMan.Filter = 'Subject = "three"';
+  assert.deepEqual(subjects(ok(mailMan, mailMan.LoadXmlString(bundle.GetXml()))), ['three']);
+});
