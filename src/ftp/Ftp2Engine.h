@@ -1,8 +1,9 @@
 #pragma once
 
 #include "core/Guarded.h"
+#include "ftp/DownloadSize.h"
 #include "ftp/FtpControl.h"
-#include "ftp/FtpListing.h"
+#include "ftp/listing/FtpListing.h"
 #include "ftp/FtpSettings.h"
 #include "io/PerformanceMon.h"
 #include "net/transport/tls/TlsSessionInfo.h"
@@ -131,12 +132,13 @@ public:
     };
     [[nodiscard]] bool downloadToFile(TextView remotePath, TextView localPath, Download& download,
                                       const SocketParams& io, LogBase& log);
-    // With restartNext from this position. The output's memory may be given too, to make room for all at once.
-    [[nodiscard]] bool downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput& out, DataBuffer* memory,
-                                        Download& download, const SocketParams& io, LogBase& log);
+    // With restartNext from this position.
+    [[nodiscard]] bool downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput& out, Download& download,
+                                        const SocketParams& io, LogBase& log);
 
     struct Upload {
         bool mayRetry = false;  // the peer broke off
+        bool skip = false;      // the server refuses this one of many
         int finalStatus = 0;    // of the last reply to STOR or APPE
     };
     [[nodiscard]] bool uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,
@@ -176,9 +178,104 @@ public:
     [[nodiscard]] bool probeEntry(int index, const SocketParams& io, LogBase& log);
 
 private:
+    bool isLoud(LogBase& log) const { return !settings.quiet || log.isVerbose(); }
+    StringBuffer greeting() const {
+        return state.read([](const State& current) { return current.greeting; });
+    }
+
+    // Connecting (Ftp2Connect.cpp)
+    void resetSession();
+    bool connectAs(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log);
+    bool connectOnce(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log);
+    bool refuseConnection(int reason, const SocketParams& io, LogBase& log);
+    void noteGreeting(LogBase& log);
+    bool pbsz_protp(bool& isPrivate, const SocketParams& io, LogBase& log);
+
+    // Logging in (Ftp2Login.cpp)
+    void setLoginVerified(bool verified);
+    bool sendUserPass(TextView user, TextView password, TextView account, const SocketParams& io, LogBase& log);
+    bool finishLogin(const SocketParams& io, LogBase& log);
+
+    // Commands (Ftp2Commands.cpp)
+    bool askForReply(TextView command, TextView argument, FtpReply& reply, const SocketParams& io, LogBase& log);
+    bool plainCommand(TextView context, TextView command, TextView argument, FtpReply& reply, const SocketParams& io,
+                      LogBase& log);
+    bool simplePathCommand(TextView command, TextView path, const SocketParams& io, LogBase& log);
+    bool isAtRoot(const SocketParams& io, LogBase& log);
+    void parseFeatures(const StringBuffer& features, bool throughProxyMethod);
+    bool sizeCmdInner(TextView path, StringBuffer& size, const SocketParams& io, LogBase& log);
+    static bool parseUtcTime(TextView text, QuarvelSysTime& time);
+    bool sendType(bool binary, FtpReply& reply, const SocketParams& io, LogBase& log);
+    bool restart(int64_t offset, const SocketParams& io, LogBase& log);
+
+    // Data connections (Ftp2Data.cpp)
+
+    // One transfer's connection, and what the server has said of it.
+    struct DataChannel {
+        Ref<Socket2> connection;  // in active mode it comes after the command
+        bool isPrivate = false;
+        bool refusedPort = false;
+        std::optional<FtpReply> first, last;  // the same, where no preliminary one came
+
+        void take(FtpReply reply);
+    };
+    StringBuffer controlHost() const;
+    bool openDataChannel(DataChannel& channel, const char* failure, const SocketParams& io, LogBase& log);
+    bool setupDataConnection(DataChannel& channel, const SocketParams& io, LogBase& log);
+    bool askForPassivePort(FtpReply& reply, const SocketParams& io, LogBase& log);
+    Ref<Socket2> setupPassiveDataSocket(const SocketParams& io, LogBase& log);
+    Ref<Socket2> dataConnect(TextView host, int port, uint32_t atMostMs, const SocketParams& io, LogBase& log);
+    void closeListener();
+    bool listenForData(const StringBuffer& localAddress, const SocketParams& io, LogBase& log);
+    bool setupActiveDataSocket(int& status, const SocketParams& io, LogBase& log);
+    bool acceptDataConnection(DataChannel& channel, const SocketParams& io, LogBase& log);
+    // Sends the command. True when the first reply is there, whatever it says.
+    bool startTransfer(TextView command, TextView argument, DataChannel& channel, const SocketParams& io, LogBase& log);
+    bool convertDataConnToSsl(DataChannel& channel, bool isUpload, const SocketParams& io, LogBase& log);
+    void closeData(DataChannel& channel, uint32_t waitMs, const SocketParams& io, LogBase& log);
+    bool finishTransfer(DataChannel& channel, const SocketParams& io, LogBase& log);
+
+    // Transfers (Ftp2Download.cpp, Ftp2Upload.cpp)
+    struct Retrieval;
+    bool downloadToOutput2(Retrieval& retrieval, Download& download, const SocketParams& io, LogBase& log);
+    void announceSize(const AnnouncedSize& size, int64_t restartAt, const Download& download, const SocketParams& io,
+                      LogBase& log);
+    void receiveData(DataChannel& channel, bool saysEmpty, _qvOutput& out, DownloadEnd& end, const SocketParams& io,
+                     LogBase& log);
+    bool uploadFromDataSource(bool append, TextView remotePath, _qvDataSource& source, int64_t size, Upload& upload,
+                              const SocketParams& io, LogBase& log);
+    bool sendUploadFileData(DataChannel& channel, _qvDataSource& source, int64_t size, Upload& upload,
+                            const SocketParams& io, LogBase& log);
+    bool verifyCrc(TextView remotePath, const _qvDataSource& source, const SocketParams& io, LogBase& log);
+
+    // Listings (Ftp2Listing.cpp)
+    struct Listing {
+        TextView pattern;
+        StringBuffer& text;
+        bool isRaw = false;
+        std::string filter = {};  // of the entries, where the server lists more
+    };
+    bool chooseAndList(Listing& listing, const SocketParams& io, LogBase& log);
+    bool listOnce(TextView command, const StringBuffer& pattern, Listing& listing, bool& refused,
+                  const SocketParams& io, LogBase& log);
+    bool readListing(DataChannel& channel, StringBuffer& text, const SocketParams& io, LogBase& log);
+    void decodeListing(DataBuffer& data, StringBuffer& text);
+    void parseListing(TextView command, const Listing& listing, LogBase& log);
+
     FtpControl m_control{settings};
     Server m_server;
+    bool m_offerTls13 = false;
+    bool m_controlUsedTls = false;  // also after CCC
+    bool m_sentPbsz = false;
+    bool m_isBinary = false, m_isModeZ = false;  // as the server has it: so it begins
+    enum class TimeSetting { unknown, mdtm, siteUtime } m_timeSetting = TimeSetting::unknown;
+
+    Ref<Socket2> m_listener;
+    bool m_madeDataConnection = false;
+    PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};
+
     FtpListing m_listing;
+    FtpListingFormat m_listingFormat = FtpListingFormat::other;  // that the server used last
     bool m_listingIsFresh = false;
     StringBuffer m_listedPattern;
 };

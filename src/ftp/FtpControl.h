@@ -11,7 +11,7 @@ namespace quarvel {
 
 // The control connection: commands go out, each gets its own reply. What was not waited for is owed, and is read before
 // the next command goes out, so that a late reply never answers another one.
-class FtpControl final : private LineTalk::Listener {
+class FtpControl final {
 public:
     explicit FtpControl(const FtpSettings& settings) : m_settings(settings) {}
     FtpControl(const FtpControl&) = delete;
@@ -33,16 +33,17 @@ public:
 
     // Sends a line, after all that is owed has come. For "QUOTE" the argument is the line.
     [[nodiscard]] bool send(TextView command, TextView argument, const SocketParams& io, LogBase& log);
-    // The next reply, whatever its status. A preliminary one announces another.
-    [[nodiscard]] bool receive(FtpReply& reply, const SocketParams& io, LogBase& log);
-    // The same, with a time-out of its own.
+    // The next reply, whatever its status. A preliminary one announces another. One that doesn't come in time is owed.
+    [[nodiscard]] bool receive(FtpReply& reply, const SocketParams& io, LogBase& log) {
+        return receive(reply, m_settings.idleTimeoutMs, io, log);
+    }
     [[nodiscard]] bool receive(FtpReply& reply, uint32_t waitMs, const SocketParams& io, LogBase& log);
     // Both. True when the status is in this range.
     [[nodiscard]] bool simpleCommand(TextView command, TextView argument, int lowest, int highest, FtpReply& reply,
                                      const SocketParams& io, LogBase& log);
     // Whether something has come; never waits.
     bool hasNews(const SocketParams& io, LogBase& log);
-    // The last reply of a transfer, also where keepAlive has sent commands during it.
+    // The last reply of a transfer, also where keepAlive has sent commands during it, which a server may answer sooner.
     [[nodiscard]] bool receiveFinal(FtpReply& reply, uint32_t waitMs, const SocketParams& io, LogBase& log);
     // Reads what is owed after a failure, for a short time. What doesn't come ends the connection: nobody could tell
     // later what it answers.
@@ -52,6 +53,9 @@ public:
     [[nodiscard]] bool keepAlive(const SocketParams& io, LogBase& log);
     void startKeepAlive();
 
+    // Whether a charset has all characters of a text. An unknown charset stands for UTF-8.
+    static bool canWrite(const XString& text, TextView charset);
+
     // Adds to the session log, where it is kept.
     void note(TextView text);
 
@@ -59,14 +63,13 @@ public:
     bool namesAre1252 = false;  // the server lists them so, and knows them by no others
 
 private:
-    void said(TextView line, const SocketParams& io, LogBase& log) override;
-    void heard(TextView line, const SocketParams& io, LogBase& log) override;
     bool isLoud(LogBase& log) const { return !m_settings.quiet || log.isVerbose(); }
-    bool readReply(FtpReply& reply, const SocketParams& io, LogBase& log);
+    enum class Line { last, more, nonsense };
+    Line readLine(bool first, FtpReply& reply, const SocketParams& io, LogBase& log);
     bool receiveOwed(const SocketParams& io, LogBase& log);
     bool clearUnexpected(const SocketParams& io, LogBase& log);
     bool readUnformatted(FtpReply& reply, const SocketParams& io, LogBase& log);
-    void encode(const StringBuffer& line, StringBuffer& out, LogBase& log) const;
+    void encode(StringBuffer& line, LogBase& log) const;
 
     const FtpSettings& m_settings;
     Guarded<Ref<Socket2>> m_connection;

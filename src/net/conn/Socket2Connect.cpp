@@ -108,7 +108,7 @@ bool Socket2::connect2(TextView host, int port, bool tls, const ConnectionSettin
     };
     if (connectOnce(true)) return true;
     const int reason = io.found.connectFailReason;
-    if ((reason == noServerHello || reason == tls13Failure) &&
+    if (settings.tls.offerTls13 && (reason == noServerHello || reason == tls13Failure) &&
         (log.hasOption("EnableTls13") || !log.hasOption("DisableTls13"))) {
         log.LogDataLong("connectFailReason", reason);
         log.LogError("Failed to read the TLS server hello.  Retry without TLS 1.3");

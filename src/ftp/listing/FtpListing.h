@@ -8,6 +8,9 @@
 
 namespace quarvel {
 
+// The forms in which servers list a directory, as far as somebody asks for one.
+enum class FtpListingFormat { other, openVms };
+
 // The entries of one remote directory, in the order in which the server listed them. Who walks through them keeps a
 // copy: other listings come meanwhile.
 //
@@ -28,7 +31,7 @@ public:
     // The first that is no directory.
     int findFileEntry(TextView name, bool caseSensitive) const;
 
-    void addEntry(qvFileInfo entry);
+    qvFileInfo& addEntry(qvFileInfo entry);
     void clear();
 
 private:

@@ -1,0 +1,43 @@
+#include "ftp/listing/FtpListing.h"
+
+namespace quarvel {
+
+namespace {
+
+std::string inSmallLetters(TextView name) {
+    StringBuffer lower(name);
+    lower.toLowerCase();
+    return std::string(lower.view());
+}
+
+}  // namespace
+
+int FtpListing::findEntryIndex(TextView name) const {
+    auto found = m_index.find(std::string(name));
+    if (found == m_index.end()) found = m_index.find(inSmallLetters(name));
+    return found == m_index.end() ? -1 : found->second;
+}
+
+int FtpListing::findFileEntry(TextView name, bool caseSensitive) const {
+    for (size_t i = 0; i < size(); ++i) {
+        const qvFileInfo& entry = m_entries[i];
+        if (!entry.isDirectory && (caseSensitive ? entry.path.equals(name) : entry.path.equalsNoCase(name)))
+            return int(i);
+    }
+    return -1;
+}
+
+qvFileInfo& FtpListing::addEntry(qvFileInfo entry) {
+    const int index = int(size());
+    const std::string name(entry.path.view()), lower = inSmallLetters(name);
+    m_index[name] = index;
+    if (lower != name) m_index.emplace(lower, index);
+    return m_entries.emplace_back(std::move(entry));
+}
+
+void FtpListing::clear() {
+    m_entries.clear();
+    m_index.clear();
+}
+
+}  // namespace quarvel
