@@ -36,9 +36,9 @@ bool namesVersion(const StringBuffer& reply) {
     lower.toLowerCase();
     const size_t at = lower.view().find(phrase);
     if (at == std::string_view::npos) return false;
-    StringBuffer name;
-    name.appendFirstToken(TextView(lower.view().substr(at + phrase.size())));
-    return name.containsChar(';');
+    StringBuffer name(lower.view().substr(at + phrase.size()));
+    name.trim();
+    return name.view().substr(0, name.view().find(' ')).find(';') != std::string_view::npos;
 }
 
 }  // namespace

@@ -248,7 +248,7 @@ bool FtpControl::receiveOwed(const SocketParams& io, LogBase& log) {
     for (int replies = 0; m_owed; ++replies) {
         if (replies == mostUnexpected) return m_talk->end("The server sends without being asked.", io, log);
         const bool doubtful = m_doubtful;
-        if (receive(late, waitMs, io, log)) continue;
+        if (receive(late, doubtful ? 500 : waitMs, io, log)) continue;
         if (!requireConnection(log)) return false;
         if (late.text.isEmpty() && !doubtful) return fail(log, "The reply to an earlier command has not come yet.");
         // The nonsense was all that there was to come.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <map>
 #include <mutex>
 #include <thread>
@@ -26,7 +28,7 @@ public:
     int port = 0;
 
     FtpScript() {
-        m_listener.listenOnPort(port, 10, {}, m_io, m_log);
+        EXPECT_TRUE(m_listener.listenOnPort(port, 10, {}, m_io, m_log));
         m_thread = std::thread([this] {
             LogNull log;
             while (m_listener.waitReadable(0, SocketParams(), log)) {
@@ -79,7 +81,7 @@ private:
             }
             if (word == "PASV" && answer.first == "200 OK") {
                 dataPort = 0;
-                dataListener.listenOnPort(dataPort, 1, {}, io, log);
+                EXPECT_TRUE(dataListener.listenOnPort(dataPort, 1, {}, io, log));
                 answer.first =
                     "227 (127,0,0,1," + std::to_string(dataPort / 256) + "," + std::to_string(dataPort % 256) + ")";
             }
@@ -93,7 +95,7 @@ private:
                     std::lock_guard lock(m_lock);
                     m_received += got.text();
                 } else if (data) {
-                    if (!data->sendFewBytes(TextView(*answer.data), 5000, io, log)) return;
+                    std::ignore = data->sendFewBytes(TextView(*answer.data), 5000, io, log);  // who listens may leave
                 }
                 if (data) data->sockClose(Socket2::Closing::clean, 1000, nullptr, log);
             }

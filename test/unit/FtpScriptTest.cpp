@@ -1,0 +1,325 @@
+#include <gtest/gtest.h>
+
+#include "FtpScript.h"
+#include "FtpSession.h"
+
+using namespace quarvel;
+
+namespace {
+
+// Servers that do what ours on this machine never would
+class FtpScriptTest : public FtpSession {
+protected:
+    void SetUp() override {
+        FtpSession::SetUp();
+        engine.settings.keepSessionLog = true;
+    }
+    bool connect() { return connectTo(server.port); }
+    bool noop() { return engine.noop(io, log); }
+    std::string lastReply() {
+        StringBuffer reply;
+        engine.getLastReply(reply);
+        return reply.getString();
+    }
+    FtpScript server;
+};
+
+bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
+
+}  // namespace
+
+TEST_F(FtpScriptTest, ReadsRepliesOfAllForms) {
+    ASSERT_TRUE(connect()) << errors();
+    constexpr struct {
+        const char *reply, *last;
+        const char* fault;  // null for a good one
+    } cases[] = {
+        {"250 Done", "250 Done", nullptr},
+        {"250-First\r\n250-\r\n12\r\n\r\n 250 no end\r\n123-nor this\r\nfree text\r\n250 Done", "250 Done", nullptr},
+        {"250-First\r\n251 Done", "251 Done", "does not match the 1st response line"},
+        {"250", "250", "no status code"},
+        {"ok", "ok", "too short"},
+        {"500 No", "500 No", nullptr},
+    };
+    for (const auto& each : cases) {
+        server.answers["STAT"] = {each.reply};
+        StringBuffer text;
+        errors();
+        EXPECT_EQ(engine.stat(text, io, log), !each.fault && each.reply[0] != '5') << each.reply;
+        EXPECT_EQ(lastReply(), each.last);
+        EXPECT_TRUE(!each.fault || has(errors(), each.fault)) << each.reply;
+        EXPECT_TRUE(noop()) << errors();
+        EXPECT_EQ(lastReply(), "200 OK");
+    }
+}
+
+TEST_F(FtpScriptTest, ALateReplyAnswersNoOtherCommand) {
+    ASSERT_TRUE(connect()) << errors();
+    server.answers["STAT"] = {.first = "", .last = "211 Late", .lastAfterMs = 600};
+    engine.settings.idleTimeoutMs = 200;
+    StringBuffer text;
+    EXPECT_FALSE(engine.stat(text, io, log));
+    engine.settings.idleTimeoutMs = 10000;
+    EXPECT_TRUE(noop()) << errors();
+    EXPECT_EQ(lastReply(), "200 OK");
+    // One that nobody asked for
+    server.answers["STAT"] = {.first = "211 Status\r\n220 Extra"};
+    EXPECT_TRUE(engine.stat(text, io, log) && noop()) << errors();
+    EXPECT_EQ(lastReply(), "200 OK");
+    server.answers["STAT"] = {.first = "421 Closing", .closes = true};
+    EXPECT_FALSE(engine.stat(text, io, log));
+    EXPECT_FALSE(noop());
+    EXPECT_TRUE(has(errors(), "Not connected to an FTP server.  The connection was previously lost"));
+}
+
+TEST_F(FtpScriptTest, SecretsStayOutOfAllLogs) {
+    server.answers["USER"] = {"331 Password"};
+    server.answers["PASS"] = {"332 Account"};
+    engine.settings.account = "4711";
+    log.setVerbose(true);
+    ASSERT_TRUE(connect()) << errors();
+    EXPECT_TRUE(engine.quote("  pass s3cret \r\n", io, log));
+    EXPECT_TRUE(has(server.heard(), "USER zoe\nPASS s3cret\nACCT 4711\n"));
+    StringBuffer session;
+    engine.getSessionLog(session);
+    for (const std::string& text : {errors(), std::string(session.view())}) {
+        EXPECT_FALSE(has(text, "s3cret") || has(text, "4711")) << text;
+        EXPECT_TRUE(has(text, "PASS *")) << text;
+    }
+}
+
+TEST_F(FtpScriptTest, GreetingsDecide) {
+    server.greeting = "421 Too many users";
+    EXPECT_FALSE(connect());
+    EXPECT_EQ(io.found.connectFailReason, 200);
+    EXPECT_FALSE(engine.isConnected());
+    server.greeting = "221 Once more";
+    EXPECT_TRUE(connect()) << errors();
+    // Who asked for TLS must not go on without.
+    engine.settings.authTls = true;
+    server.answers["AUTH"] = {"502 What?"};
+    EXPECT_FALSE(engine.ftpConnect(io, log));
+    EXPECT_EQ(io.found.connectFailReason, 201);
+    EXPECT_FALSE(engine.Login(io, log));
+    EXPECT_FALSE(has(server.heard(), "AUTH TLS\nUSER"));
+}
+
+TEST_F(FtpScriptTest, PrivateDataNeverGoInTheClear) {
+    server.answers["STOR"] = {"150 Go", "", "226 Done"};
+    for (const char* reply : {"534 No", "200 Fallback to clear"}) {
+        server.answers["PROT"] = {reply};
+        engine.settings.dataProtection = "private";
+        ASSERT_TRUE(connect()) << errors();
+        server.heard();
+        EXPECT_FALSE(upload("a", "content"));
+        EXPECT_FALSE(has(server.heard(), "STOR"));
+        engine.settings.dataProtection = "control";
+        EXPECT_TRUE(upload("a", "content")) << errors();
+    }
+}
+
+TEST_F(FtpScriptTest, LoginsGoThroughProxies) {
+    server.answers["USER"] = {"331 Password"};
+    server.answers["PASS"] = {"230 In"};
+    server.answers["USER asks@ftp.example:2121 px"] = server.answers["USER"];
+    constexpr struct {
+        int method;
+        const char* commands;
+    } cases[] = {
+        {1, "USER px\nPASS ppw\nSITE ftp.example\nUSER asks\nPASS pw\n"},
+        {2, "USER asks@ftp.example:2121\nPASS pw\n"},
+        {3, "USER px\nPASS ppw\nUSER asks@ftp.example:2121\nPASS pw\n"},
+        {4, "USER asks@ftp.example:2121 px\nPASS pw\n"},
+        {5, "USER px\nPASS ppw\nOPEN ftp.example\nUSER asks\nPASS pw\n"},
+        {6, "USER px@ftp.example\nPASS\nUSER asks\nPASS pw\n"},
+        {7, "USER px\nPASS ppw\nSITE ftp.example:2121\nUSER asks\nPASS pw\n"},
+        {8, "USER asks@px@ftp.example:2121\nPASS pw@ppw\n"},
+        {9, "USER px\nPASS ppw\nUSER asks\nPASS pw\n"},
+    };
+    for (const auto& each : cases) {
+        engine.settings.hostname = "ftp.example";
+        engine.settings.port = 2121;
+        engine.settings.username = "asks";
+        engine.settings.password = "pw";
+        ASSERT_TRUE(engine.ProxyConnect("127.0.0.1", server.port, io, log)) << errors();
+        EXPECT_TRUE(engine.loginProxy(each.method, "px", "ppw", io, log)) << errors();
+        EXPECT_EQ(server.heard(), each.commands + std::string("TYPE I\n"));
+    }
+    EXPECT_FALSE(engine.loginProxy(10, "px", "ppw", io, log));
+    EXPECT_FALSE(engine.state.snapshot().loginVerified);
+}
+
+TEST_F(FtpScriptTest, OneTimePasswordsAnswerChallenges) {
+    engine.settings.password = "s3cret";
+    server.answers["PASS"] = {"230 In"};
+    server.answers["USER"] = {"331 otp-md5 99 TeSt ext, Password required for skey"};
+    ASSERT_TRUE(connect()) << errors();
+    EXPECT_FALSE(has(server.heard(), "s3cret"));
+    server.answers["USER"] = {"331 otp-md5 2000000000 TeSt, Password required for skey"};
+    EXPECT_FALSE(connect());
+    server.answers["USER"] = {"331 otp-md5 99 TeSt"};
+    ASSERT_TRUE(connect()) << errors();
+    EXPECT_TRUE(has(server.heard(), "PASS s3cret\n"));
+}
+
+// Without its slash, a path is that of another file, unless the session is in the root.
+TEST_F(FtpScriptTest, LeadingSlashesAreDroppedOnlyAtTheRoot) {
+    ASSERT_TRUE(connect()) << errors();
+    server.answers["DELE /a"] = server.answers["RNTO /a"] = {"550 No"};
+    server.answers["RNFR"] = {"350 To?"};
+    server.answers["MKD"] = {"550 Directory already exists"};
+    for (const char* directory : {"/", "/home"}) {
+        const bool atRoot = directory[1] == 0;
+        server.answers["PWD"] = {"257 \"" + std::string(directory) + "\" is where you are"};
+        server.heard();
+        EXPECT_EQ(engine.deleteFile("/a", io, log), atRoot) << errors();
+        EXPECT_EQ(engine.renameFile("b", "/a", io, log), atRoot) << errors();
+        EXPECT_EQ(server.heard(), atRoot ? "DELE /a\nPWD\nDELE a\nRNFR b\nRNTO /a\nPWD\nRNFR b\nRNTO a\n"
+                                         : "DELE /a\nPWD\nRNFR b\nRNTO /a\nPWD\n");
+        EXPECT_TRUE(engine.createRemoteDir("x", io, log));
+    }
+    server.answers["RNTO"] = {"550 b already exists"};
+    EXPECT_FALSE(engine.renameFile("a", "b", io, log));
+}
+
+TEST_F(FtpScriptTest, OnlyWholeDownloadsSucceed) {
+    ASSERT_TRUE(connect()) << errors();
+    const std::string old = "what was there";
+    constexpr struct {
+        const char *first, *data, *last;
+        bool success;
+        const char* left;  // of the local file; null: the old content
+    } cases[] = {
+        {"550 No", nullptr, "", false, nullptr},
+        {"150 Here (7 bytes)", "content", "226 Done", true, "content"},
+        {"150 Here", "content", "226 Done", true, "content"},
+        {"150 Here (8 bytes)", "content", "226 Done", false, "content"},
+        {"150 Here (7 bytes)", "content", "426 Broken", false, "content"},
+        // A figure of nothing that is wrong, and a name that looks like one
+        {"150 Here (0 bytes)", "content", "226 Done", true, "content"},
+        {"150 Here is a (0 bytes).txt", "content", "226 Done", true, "content"},
+    };
+    for (const auto& each : cases)
+        for (bool allOrNothing : {false, true}) {
+            SCOPED_TRACE(testing::Message() << each.first << " / " << each.last << " " << allOrNothing);
+            write("a", old);
+            server.answers["RETR"] = {each.first, each.data ? std::optional<std::string>(each.data) : std::nullopt,
+                                      each.last};
+            EXPECT_EQ(downloadFile("a", allOrNothing), each.success) << errors();
+            EXPECT_EQ(read("a"), !each.left || (allOrNothing && !each.success) ? old : each.left);
+            EXPECT_TRUE(noop()) << errors();
+            EXPECT_EQ(lastReply(), "200 OK");
+        }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);  // nothing beside it
+    std::filesystem::remove(folder + "a");
+    server.answers["RETR"] = {"550 No"};
+    EXPECT_FALSE(downloadFile("a"));
+    EXPECT_FALSE(std::filesystem::exists(folder + "a"));
+}
+
+TEST_F(FtpScriptTest, AnotherAttemptBeginsAtTheSamePlace) {
+    ASSERT_TRUE(connect()) << errors();
+    write("a", "12345");
+    server.answers["RETR"] = {"425 Address already in use"};
+    engine.settings.restartNext = true;
+    DataBuffer data;
+    OutputDataBuffer out(data);
+    _qvFtp2::Download download;
+    server.heard();
+    EXPECT_FALSE(engine.downloadToOutput("a", 5, out, download, io, log));
+    EXPECT_EQ(server.heard(), "PASV\nREST 5\nRETR a\nPASV\nREST 5\nRETR a\n");
+}
+
+TEST_F(FtpScriptTest, AnAbortedDownloadLeavesTheSessionInOrder) {
+    ASSERT_TRUE(connect()) << errors();
+    struct Stop : ProgressEvent {
+        void PercentDone(int, bool& abort) override { abort = true; }
+    } stop;
+    ProgressMonitor monitor(&stop, 10, 100, 0);
+    server.answers["RETR"] = {"150 Here (10000000 bytes)", std::string(10000000, 'x'), "426 You left"};
+    DataBuffer data;
+    OutputDataBuffer out(data);
+    _qvFtp2::Download download;
+    EXPECT_FALSE(engine.downloadToOutput("a", 0, out, download, SocketParams(&monitor), log));
+    EXPECT_TRUE(has(errors(), "application aborted the download"));
+    EXPECT_TRUE(engine.state.snapshot().partialTransfer);
+    EXPECT_TRUE(noop()) << errors();
+    EXPECT_EQ(lastReply(), "200 OK");
+}
+
+TEST_F(FtpScriptTest, OnlyWhatWasSentIsUploaded) {
+    ASSERT_TRUE(connect()) << errors();
+    const auto answer = [&](FtpScript::Answer how) {
+        server.answers["STOR"] = server.answers["APPE"] = std::move(how);
+    };
+    answer({"250 Thank you"});
+    EXPECT_FALSE(upload("a", "content"));
+    EXPECT_TRUE(upload("a", "")) << errors();
+    answer({"550 No"});
+    EXPECT_FALSE(upload("a", "content"));
+    EXPECT_TRUE(sent.skip && sent.finalStatus == 550);
+    answer({"150 Go", "", "452 Disk full"});
+    EXPECT_FALSE(upload("a", "content"));
+    EXPECT_EQ(sent.finalStatus, 452);
+    answer({"150 Go", "", "226 Done"});
+    engine.settings.allocateSize = 7;
+    server.received();
+    server.heard();
+    EXPECT_TRUE(upload("a\r\n", "content")) << errors();
+    EXPECT_EQ(server.received(), "content");
+    EXPECT_EQ(server.heard(), "ALLO 7\nPASV\nSTOR a\n");
+    // Nobody knows how much is there: a second beginning would double it.
+    server.answers["SIZE"] = {"502 What?"};
+    engine.settings.restartNext = true;
+    EXPECT_TRUE(upload("a", "content")) << errors();
+    EXPECT_TRUE(has(server.heard(), "STOR a"));
+    server.answers["SIZE"] = {"213 3"};
+    engine.settings.restartNext = true;
+    server.received();
+    EXPECT_TRUE(upload("a", "content")) << errors();
+    EXPECT_EQ(server.received(), "tent");
+    EXPECT_TRUE(has(server.heard(), "APPE a"));
+}
+
+TEST_F(FtpScriptTest, ListingsAreTakenAsTheyCome) {
+    server.answers["FEAT"] = {"211 MLST"};
+    ASSERT_TRUE(connect()) << errors();
+    const std::string list = "-rw-r--r-- 1 zoe staff 12 Jan 10 2020 a b\r\n";
+    server.answers["MLSD"] = {"500 What?"};
+    server.answers["LIST"] = {"150 Here", list, "226 Done"};
+    EXPECT_EQ(names(), "a b ") << errors();
+    EXPECT_FALSE(engine.settings.allowMlsd);
+    for (const FtpScript::Answer& answer : std::initializer_list<FtpScript::Answer>{
+             {"450 No such file or directory"}, {"550 Nothing here"}, {"226 Done"}}) {
+        server.answers["LIST"] = answer;
+        if (answer.first[0] == '2') server.answers["LIST"].data = list;
+        EXPECT_EQ(names(), answer.first[0] == '2' ? "a b " : "") << errors();
+        EXPECT_TRUE(engine.isDirCacheFresh());
+    }
+    server.answers["LIST"] = {"425 Can't open"};
+    EXPECT_EQ(names(), "failed");
+    server.answers["LIST"] = {"150 Here", list, "451 Broken"};
+    EXPECT_EQ(names(), "failed");
+    EXPECT_TRUE(noop()) << errors();
+    server.answers["NLST"] = {"150 Here", "a&b\r\n\r\nc\r\n", "226 Done"};
+    StringBuffer xml;
+    EXPECT_TRUE(engine.buildNlstXml("", xml, io, log)) << errors();
+    EXPECT_TRUE(xml.contains("<nlst>\r\n<e>a&amp;b</e>\r\n<e>c</e>\r\n</nlst>")) << xml.getString();
+}
+
+TEST_F(FtpScriptTest, PassivePortsComeInManyForms) {
+    ASSERT_TRUE(connect()) << errors();
+    for (const char* reply :
+         {"227 Entering Passive Mode (1,2,3)", "227 Passive (1,2,3,4,999,1)", "227 none", "227 (0,0,0,0,0,0)"}) {
+        server.answers["PASV"] = {reply};
+        EXPECT_EQ(download("a"), "failed");
+        EXPECT_TRUE(has(errors(), "Malformed PASV reply")) << reply;
+        EXPECT_TRUE(noop()) << errors();
+    }
+    engine.settings.useEpsv = true;
+    for (const char* reply : {"229 none", "229 (||)", "229 (|||x|)", "229 (|1|2/3)"}) {
+        server.answers["EPSV"] = {reply};
+        EXPECT_EQ(download("a"), "failed");
+        EXPECT_TRUE(has(errors(), "Unrecognized EPSV reply")) << reply;
+    }
+}
