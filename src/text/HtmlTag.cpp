@@ -18,7 +18,7 @@ bool isQuote(char c) { return c == '"' || c == '\''; }
 size_t HtmlTag::find(std::string_view html, size_t start) {
     while ((start = html.find('<', start)) != npos) {
         const char next = start + 1 < html.size() ? html[start + 1] : ' ';
-        if (!isBlank(uint8_t(next)) && next != '=' && next != '<' && next != '>') return start;
+        if (isAlnum(uint8_t(next)) || next == '/' || next == '!' || next == '?') return start;
         ++start;
     }
     return npos;

@@ -24,7 +24,7 @@ public:
         bool hasValue;
     };
 
-    // The next "<" that begins a tag, a comment or a declaration; before a blank, "=" and the like it is text.
+    // The next "<" that begins a tag, a comment or a declaration; before a blank, "=" or "," it is text.
     static size_t find(std::string_view html, size_t start);
 
     // Reads the tag at a "<". Gives where the text goes on behind it, or npos for one that doesn't end.

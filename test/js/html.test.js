@@ -21,7 +21,7 @@ test('HTML becomes a tree, whatever its quality', () => {
   for (const [html, expected] of [
     ['no markup, 1 < 2', '[no markup, 1 &lt; 2]'],
     ['before<p>a < b</p>', '[before]<p>[a &lt; b]</p>'],
-    ['a price <5 euro', '[a price &lt;5 euro]'],
+    ['a price <5 euro, x<-y <%= z %>', '[a price &lt;5 euro, x&lt;-y &lt;%= z %&gt;]'],
     ['<p>a <b>bold</b> text<br>and more</p>', '<p>[a bold text and more]</p>'],
     ['<p>a<p>b', '<p>[a]<p>[b]</p></p>'],  // the outermost element isn't closed by a guess
     ['<body><p>a<p>b</body>', '<body><p>[a]</p><p>[b]</p></body>'],
@@ -142,6 +142,7 @@ test('HTML becomes text for reading', () => {
     ['<pre> a\n  b &amp;lt;</pre>', ' a\r\n  b &lt;'],
     ['1 &lt; 2 &amp;lt; &hellip;&eacute;', '1 < 2 &lt; …é'],
     ['1 &lt; 2 &amp;lt; &hellip;&eacute;', '1 < 2 &lt; &hellip;é', { DecodeHtmlEntities: false }],
+    ['<svg><text x=1>drawn</text></svg>', 'drawn'],
     ['', ''],
   ]) assert.strictEqual(toText(html, settings), text, html);
 });

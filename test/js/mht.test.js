@@ -111,8 +111,14 @@ test('local pages and given HTML become archives and mails', async (t) => {
   assert.match(mht.LastErrorText, /Failed to open or create Zip file/);
   assert.strictEqual(fs.readFileSync(other, 'utf8'), 'mine');
 
-  mht.BaseUrl = folder;
   mht.UseCids = false;
+  const inner = path.join(folder, 'inner');
+  fs.mkdirSync(inner);
+  fs.writeFileSync(path.join(inner, 'p.html'), '<img src="../a.png">');
+  assert.ok(mht.UnpackMHT(mht.GetMHT(path.join(inner, 'p.html')), inner, 'q.html', 'parts'), mht.LastErrorText);
+  assert.strictEqual(fs.readFileSync(path.join(inner, 'q.html'), 'utf8'), '<img src="parts/a.png">');
+
+  mht.BaseUrl = folder;
   assert.ok(mht.HtmlToMHTFile('<img src=a.png>ü', path.join(folder, 'b.mht')), mht.LastErrorText);
   assert.deepStrictEqual(parts(fs.readFileSync(path.join(folder, 'b.mht'))).map((part) => part.at), ['thismessage:/', 'thismessage:/a.png']);
   const direct = path.join(folder, 'out');

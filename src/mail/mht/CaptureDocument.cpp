@@ -119,7 +119,9 @@ CaptureDocument::Target CaptureDocument::resolve(std::string_view reference, con
     Target target;
     if (isWeb || (scheme.empty() && (!from.isLocal || text.starts_with("//")))) {
         StringBuffer url;
-        QuarvelUrl::joinUrl(from.isLocal ? "http://localhost/" : TextView(from.url), text, url);
+        std::string link(text);
+        std::replace(link.begin(), link.begin() + ptrdiff_t(pathOf(text).size()), '\\', '/');
+        QuarvelUrl::joinUrl(from.isLocal ? "http://localhost/" : TextView(from.url), link, url);
         QuarvelUrl::removeDotSegments(url);
         target.isWeb = true;
         target.source = encoded(url.view());
@@ -210,7 +212,7 @@ std::string CaptureDocument::embed(const Target& target, const CapturePlace& fro
         log.LogError("Failed to download or include external content.");
         return target.reference;
     }
-    std::string type = typeOf(target, answer);
+    std::string type = typeOf(target, answer, isFrame);
     if (type == script) {
         if (!settings.isMht || settings.noScripts) {
             log.LogInfo("Not including because this is a script.");
@@ -260,7 +262,7 @@ std::string CaptureDocument::referenceTo(const Target& target, const Embedded& e
     return embedded.location == target.location ? target.reference : embedded.location;
 }
 
-std::string CaptureDocument::typeOf(const Target& target, const CaptureSource::Answer& answer) const {
+std::string CaptureDocument::typeOf(const Target& target, const CaptureSource::Answer& answer, bool isFrame) const {
     static constexpr std::pair<std::string_view, const char*> starts[] = {
         {"GIF8", "image/gif"}, {"\xFF\xD8\xFF", "image/jpeg"}, {"\x89PNG", "image/png"}, {"%PDF-", "application/pdf"}};
     const std::string_view content = answer.bytes.text();
@@ -269,6 +271,7 @@ std::string CaptureDocument::typeOf(const Target& target, const CaptureSource::A
     if (content.starts_with("BM") && content.find('\0') != npos) return "image/bmp";
     // Only the server knows what an address without an extension gives.
     if (answer.contentType.beginsWithNoCase("image/")) return std::string(answer.contentType.view());
+    if (isFrame && answer.contentType.containsNoCase("html")) return "text/html";
     const std::string extension = extensionOf(target.location);
     StringBuffer type;
     contentTypeForExtension(extension, type);
@@ -299,7 +302,14 @@ CaptureDocument::PageText CaptureDocument::readPage(CaptureSource::Answer& answe
     DataBuffer& content = answer.bytes;
     const int codePage = answer.charset.isEmpty() ? 0 : charsetNameToCodePageStr(answer.charset);
     StringBuffer text;
-    if (codePage && content.detectObviousCodePage() <= 0) {
+    const bool hasMark = content.text().starts_with("\xFF\xFE") || content.text().starts_with("\xFE\xFF") ||
+                         content.text().starts_with("\xEF\xBB\xBF");
+    if (!hasMark && !MimeMessage2::isWide(codePage)) {  // else zero bytes are damage
+        if (content.text().starts_with('\0'))
+            content.removeChunk(0, std::min(content.text().find('<'), content.getSize()));
+        content.replaceChar(0, ' ');
+    }
+    if (codePage && !hasMark) {
         DataBuffer utf8;
         EncodingConvert().EncConvert(codePage, codepage::utf8, content.getData(), content.getSize(), utf8, log);
         text.takeDataBuffer(utf8);
@@ -312,8 +322,6 @@ CaptureDocument::PageText CaptureDocument::readPage(CaptureSource::Answer& answe
         _qvHtmlHelp::getCharset(text, declared);
         if (declared.isEmpty() && text.is7bit()) page.charset.clear();
     }
-    if (text.charAt(0) == 0) text.removeChunk(0, std::min(text.view().find('<'), text.getSize()));
-    text.replaceChar(0, ' ');
     page.html = text.view();
     return page;
 }

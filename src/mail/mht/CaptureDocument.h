@@ -73,7 +73,7 @@ private:
     std::string referenceTo(const Target& target, const Embedded& embedded) const;
 
     Part makePart(const Target& target, const Embedded& embedded, const std::string& type) const;
-    std::string typeOf(const Target& target, const CaptureSource::Answer& answer) const;
+    std::string typeOf(const Target& target, const CaptureSource::Answer& answer, bool isFrame) const;
     void setText(MimeMessage2& part, PageText& page) const;
     void writeDebugFile(const XString& path, std::string_view html) const;
 

@@ -105,7 +105,7 @@ private:
         if (m_tag.is("noscript") && !m_keepsScripts) return;
         if (m_tag.is("iframe") && !m_settings.isMht) return removeFrame();
         if (m_tag.isEnd) return handleEndTag();
-        if (m_tag.is("picture")) m_sources.clear();
+        m_inPicture |= m_tag.is("picture");
 
         m_isChanged = !m_keepsScripts && std::erase_if(m_tag.attributes, [](const HtmlTag::Attribute& each) {
             return each.name.size() > 3 && begins(each.name, "on") && isLetter(uint8_t(each.name[2]));
@@ -117,7 +117,7 @@ private:
         } else if (m_tag.is("source")) {
             const size_t start = m_out.size();
             m_isChanged ? writeTag() : keepTag();
-            m_sources.emplace_back(start, m_out.size() - start);
+            if (m_inPicture) m_sources.emplace_back(start, m_out.size() - start);
             return;
         } else if (m_tag.is("link")) {
             if (!handleLink()) return;
@@ -141,6 +141,10 @@ private:
     }
 
     void handleEndTag() {
+        if (m_tag.is("picture")) {
+            m_inPicture = false;
+            m_sources.clear();
+        }
         if (m_tag.is("head") && !m_hadHeadEnd) {
             m_hadHeadEnd = true;
             addStyleSheets();
@@ -334,7 +338,8 @@ private:
     HtmlTag m_tag;
     bool m_isChanged = false, m_hadHeadEnd = false;
     bool m_noScriptEnd = false, m_noStyleEnd = false, m_noFrameEnd = false, m_noCommentEnd = false;
-    std::vector<std::pair<size_t, size_t>> m_sources;  // of a <picture>, in the output
+    bool m_inPicture = false;
+    std::vector<std::pair<size_t, size_t>> m_sources;  // in it, as they stand in the output
 };
 
 }  // namespace

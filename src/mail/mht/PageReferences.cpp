@@ -47,10 +47,12 @@ public:
         }
         size_t colon = text.find(':');
         if (colon != npos && text.find('/') > colon) return text;  // it has a scheme, or a drive
-        StringBuffer whole(m_folder);
-        whole.append(text);
-        QuarvelUrl::removeDotSegments(whole);
-        return std::string(whole.view());
+        // Nothing leads out of a location's root: "thismessage:/"
+        const size_t root = m_folder.find(":/") == npos ? 0 : m_folder.find(":/") + 1;
+        StringBuffer path(std::string_view(m_folder).substr(root));
+        path.append(text);
+        QuarvelUrl::removeDotSegments(path);
+        return m_folder.substr(0, root) + std::string(path.view());
     }
 
     // By which a page calls a part that lies elsewhere than the page says: its path on the server, or its file's name.

@@ -37,6 +37,8 @@ public:
     bool WriteFile(const XString& path, const DataBuffer& bytes);
     bool WriteStringToFile(const XString& text, const XString& path, const XString& charset);
 
+    size_t getHeapSize() const override { return m_html.getSizeUtf8(); }
+
 private:
     void toXml(StringBuffer& out, LogBase& log) const;
 

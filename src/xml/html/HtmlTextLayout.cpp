@@ -35,11 +35,11 @@ class TextLayout {
 public:
     explicit TextLayout(const HtmlTextLayout& settings) : m_settings(settings) {}
 
-    void add(const TreeNode& node, int indent, int depth, bool noSpace) {
-        constexpr int deepest = 1000;
+    // The parser nests no more than some hundred elements.
+    void add(const TreeNode& node, int indent, bool noSpace) {
         const std::string_view tag = node.getTag();
-        if (depth > deepest) return addText("[ERROR: Maximum recursion depth exceeded.]", indent, noSpace, true);
-        if (tag == "text") return addTextOf(node, indent, noSpace);
+        // Drawings have elements of that name, too.
+        if (tag == "text" && !node.getFirstChild()) return addTextOf(node, indent, noSpace);
         if (isAnyOf(tag, {"style", "head", "doctype", "comment", "script"})) return;
         if (tag == "br") {
             m_out.resize(m_out.find_last_not_of(' ') + 1);
@@ -52,7 +52,7 @@ public:
         const TreeNode* before = nullptr;
         for (const TreeNode* child = node.getFirstChild(); child; child = child->getNextSibling()) {
             const bool isIndented = child->tagEquals("li") || child->tagEquals("blockquote");
-            add(*child, indent + (isIndented ? 4 : 0), depth + 1, before ? before->tagEquals("a") : isLink);
+            add(*child, indent + (isIndented ? 4 : 0), before ? before->tagEquals("a") : isLink);
             before = child;
         }
         m_preDepth -= isPre;
@@ -214,7 +214,7 @@ void HtmlTextLayout::toText(TextView html, StringBuffer& out) const {
     parser.references.allNames = decodeHtmlEntities;
     parser.references.nbsp = {&hardSpace, 1};
     TextLayout layout(*this);
-    layout.add(parser.parseHtml(html)->root(), 0, 0, false);
+    layout.add(parser.parseHtml(html)->root(), 0, false);
     layout.finish(out);
 }
 
