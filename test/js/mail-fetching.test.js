@@ -5,8 +5,8 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
-const { BinData, Email, MailMan, StringArray, TrustedRoots } = require('../..');
-const { certificate, serve, startDovecot } = require('./servers.js');
+const { BinData, Email, MailMan, Socket, Ssh, SshKey, StringArray, TrustedRoots } = require('../..');
+const { certificate, serve, startDovecot, startSmtpSink, startSshd } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
 
@@ -154,6 +154,66 @@ test('tasks fetch, and others may ask for settings meanwhile', async (t) => {
   ok(list, list.LoadTaskResult(uidls));
   const fetched = await run(mailMan.FetchMimeBdAsync(list.GetString(0), data));
   assert.ok(fetched.GetResultBool() && data.GetString('utf-8').startsWith('Subject: one'));
+});
+
+test('both sessions go through an SSH server', async (t) => {
+  const { made, port } = await startMailbox(t, few), sink = await startSmtpSink(t), sshd = await startSshd(t), key = new SshKey();
+  key.FromOpenSshPrivateKey(fs.readFileSync(sshd.key, 'utf8'));
+  const ssh = new Ssh(), socket = new Socket();
+  ok(ssh, ssh.Connect('127.0.0.1', sshd.port) && ssh.AuthenticatePk(sshd.user, key));
+  ok(socket, socket.SshOpenTunnel('127.0.0.1', sshd.port) && socket.SshAuthenticatePk(sshd.user, key));
+  const ways = [(mailMan) => mailMan.UseSsh(ssh), (mailMan) => mailMan.UseSshTunnel(socket),
+    (mailMan) => mailMan.SshOpenTunnel('127.0.0.1', sshd.port) && mailMan.SshAuthenticatePk(sshd.user, key)];
+  for (const way of ways) {
+    const mailMan = made({ SmtpHost: '127.0.0.1', SmtpPort: sink.port });
+    ok(mailMan, way(mailMan));
+    assert.equal(mailMan.CheckMail(), 4, mailMan.LastErrorText);
+    assert.match(mailMan.LastErrorText, /isInSshTunnel: 1/);
+    ok(mailMan, mailMan.SendMime('ann@example.com', 'bob@example.com', few[0]));
+    ok(mailMan, mailMan.Pop3EndSession() && mailMan.Pop3BeginSession());  // another channel
+    ok(mailMan, mailMan.SshCloseTunnel());
+    assert.deepEqual([mailMan.IsPop3Connected, mailMan.IsSmtpConnected], [false, false]);
+  }
+  assert.equal(sink.mails().length, ways.length);
+  const mailMan = made();
+  assert.equal(mailMan.UseSsh(new Ssh()), false);
+  assert.match(mailMan.LastErrorText, /No SSH transport exists/);
+  assert.equal(mailMan.SshAuthenticatePw('a', 'b'), false);
+});
+
+// What a hostile or broken server says after the login, and what becomes of it
+test('a server that talks nonsense costs no more than the connection', async (t) => {
+  const odd = await serve(t, () => net.createServer((socket) => {
+    let text = '';
+    socket.on('error', () => {}).write('+OK hi\r\n');
+    socket.on('data', (data) => {
+      text += data;
+      for (let end; (end = text.indexOf('\r\n')) >= 0;) {
+        const [command] = text.slice(0, end).split(' ');
+        text = text.slice(end + 2);
+        if (command === 'RSET') return;  // and not a word
+        if (command === 'NOOP') return socket.write('x'.repeat(1e6));
+        socket.write({ STAT: '+OK 99999999999 -1\r\n', LIST: '+OK\r\n1 99999999999999999999\r\n-1 5\r\n2147483648 5\r\n.\r\n',
+          UIDL: `+OK\r\n1 ${'"&<'.repeat(9)}\r\n4999999 a\r\n.\r\n` }[command] ?? '+OK\r\n');
+      }
+    });
+  }));
+  const mailMan = Object.assign(new MailMan(), { MailHost: '127.0.0.1', MailPort: odd.port, PopUsername: 'u', PopPassword: 'p', ReadTimeout: 20 });
+  assert.equal(mailMan.CheckMail(), -1);
+  assert.match(mailMan.LastErrorText, /Failed to parse STAT response/);
+  assert.equal(ok(mailMan, mailMan.GetUidls()).Count, 2);
+  assert.equal(mailMan.Pop3Noop(), false);
+  assert.match(mailMan.LastErrorText, /line without an end/);
+  assert.equal(mailMan.IsPop3Connected, false);
+  mailMan.ReadTimeout = 1;
+  assert.deepEqual([mailMan.Pop3Reset(), mailMan.IsPop3Connected, mailMan.Pop3BeginSession()], [false, false, true]);
+  // Somebody who waits can be stopped.
+  mailMan.ReadTimeout = 60;
+  const waiting = run(mailMan.Pop3ResetAsync());
+  const stop = setInterval(() => { mailMan.AbortCurrent = true; }, 50);
+  assert.equal((await waiting).GetResultBool(), false);
+  clearInterval(stop);
+  assert.equal(mailMan.IsPop3Connected, false);
 });
 
 test('mails are loaded from files', (t) => {
