@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const { randomBytes } = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
-const { BinData, SFtp, SshKey, StringBuilder } = require('../..');
+const { BinData, SFtp, SFtpDir, SshKey, StringBuilder } = require('../..');
 const { startProftpd, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -183,4 +183,103 @@ test('SFtp calls nothing a success that is not', async (t) => {
   assert.equal((await lost).GetResultBool(), false);
   assert.deepEqual([sftp.IsConnected, sftp.FileExists(home, true)], [false, -1]);
   assert.match(sftp.LastErrorText, /Must first connect to the SSH server\./);
+});
+
+test('SFtp makes, moves, links, lists and removes files', async (t) => {
+  for (const { sftp, home } of [await start(t), ...await Promise.all([4, 5, 6].map((version) => startLater(t, `3-${version}`)))]) {
+    const names = (folder = home) => fs.readdirSync(folder).sort(), check = (result) => assert.ok(result, sftp.LastErrorText);
+    check(sftp.CreateDir(`${home}/dir`));
+    assert.equal(sftp.CreateDir(`${home}/dir`), false);
+    fs.writeFileSync(`${home}/a`, '12345');
+    check(sftp.RenameFileOrDir(`${home}/a`, `${home}/größer`));
+    check(sftp.HardLink(`${home}/größer`, `${home}/same`));
+    check(sftp.SymLink(`${home}/größer`, `${home}/link`));
+    assert.equal(sftp.ReadLink(`${home}/link`), `${home}/größer`);
+    assert.equal(sftp.RealPath(`${home}/dir/..`, ''), home);
+    assert.deepEqual(names(), ['dir', 'größer', 'link', 'same']);
+    const file = sftp.OpenFile(`${home}/same`, 'readWrite', 'openExisting');
+    check(sftp.Fsync(file) && sftp.CloseHandle(file));
+
+    fs.writeFileSync(`${home}/B.txt`, '1');
+    fs.utimesSync(`${home}/B.txt`, 0, 0);
+    const list = () => {
+      const handle = sftp.OpenDir(`${home}/`), listing = sftp.ReadDir(handle);
+      check(listing && sftp.CloseHandle(handle));
+      return listing;
+    };
+    const listing = list(), sorted = (field, ascending) => {
+      listing.Sort(field, ascending);
+      return Array.from({ length: listing.NumFilesAndDirs }, (_, i) => listing.GetFilename(i));
+    };
+    assert.equal(listing.OriginalPath, home);
+    assert.deepEqual(sorted('name', true), ['B.txt', 'dir', 'größer', 'link', 'same']);
+    assert.deepEqual(sorted('nocase', false), ['same', 'link', 'größer', 'dir', 'B.txt']);
+    assert.equal(sorted('lastModified', true)[0], 'B.txt');
+    const entry = listing.GetFileObject(0);
+    assert.deepEqual([entry.FileType, entry.IsRegular, entry.Size32, entry.SizeStr], ['regular', true, 1, '1']);
+    assert.equal(entry.GetLastModifiedDt().GetAsUnixTime(false), 0);
+    assert.deepEqual([listing.GetFilename(5), listing.GetFileObject(-1)], [null, null]);
+    sftp.ReadDirMustMatch = '*.TXT; s*', sftp.ReadDirMustNotMatch = 'same';
+    assert.equal(list().NumFilesAndDirs, 1);
+
+    check(sftp.RemoveFile(`${home}/link`) && sftp.RemoveDir(`${home}/dir`));
+    assert.equal(sftp.RemoveFile(`${home}/none`), false);
+    assert.deepEqual([sftp.ReadDir('AB'), names()], [null, ['B.txt', 'größer', 'same']]);
+  }
+  const { sftp, home } = await start(t);
+  for (let i = 0; i < 1000; ++i) fs.writeFileSync(`${home}/${i}`, '');
+  const task = sftp.ReadDirAsync(sftp.OpenDir(home)), listing = new SFtpDir();
+  await run(task);
+  listing.LoadTaskResult(task);
+  assert.equal(listing.NumFilesAndDirs, 1000);
+});
+
+test('SFtp makes one tree follow another', async (t) => {
+  const { sftp, home, here } = await start(t);
+  const tree = (folder) => Object.fromEntries(fs.readdirSync(folder, { recursive: true }).sort()
+    .map((name) => [name, fs.statSync(`${folder}/${name}`).isFile() ? fs.readFileSync(`${folder}/${name}`, 'latin1') : null]));
+  const fill = (folder) => {
+    fs.mkdirSync(`${folder}/sub & more/größer/empty`, { recursive: true });
+    for (const name of ['a.txt', 'b', 'sub & more/c', 'sub & more/größer/d'])
+      fs.writeFileSync(`${folder}/${name}`, randomBytes(1000)), fs.utimesSync(`${folder}/${name}`, 1e9, 1e9);
+  };
+  const synced = () => sftp.SyncedFiles.split('\r\n').filter(Boolean).sort();
+  const down = (mode, to = `${here}/down`, recurse = true) => (assert.ok(sftp.SyncTreeDownload(home, to, mode, recurse), sftp.LastErrorText), synced());
+  const up = (mode) => (assert.ok(sftp.SyncTreeUpload(`${here}/up`, home, mode, true), sftp.LastErrorText), synced());
+
+  fs.mkdirSync(`${here}/up`);
+  fill(`${here}/up`);
+  assert.equal(up(2).length, 7);
+  assert.deepEqual(tree(home), tree(`${here}/up`));
+  assert.equal(fs.statSync(`${home}/b`).mtimeMs, 1e12);
+  assert.deepEqual([up(2), up(4), up(5)], [[], [], []]);
+  fs.writeFileSync(`${here}/up/b`, 'new');
+  assert.deepEqual([up(1), up(3), up(5), up(0).length], [[], ['b'], [], 4]);
+
+  fs.symlinkSync('/etc', `${home}/link`);
+  assert.equal(down(1).length, 7);
+  assert.deepEqual(tree(`${here}/down`), tree(`${here}/up`));
+  assert.deepEqual([down(1), down(2), down(5), down(6)], [[], [], [], []]);
+  fs.writeFileSync(`${home}/b`, 'longer');
+  fs.utimesSync(`${home}/b`, 1e9, 1e9);
+  assert.deepEqual([down(3), down(5)], [[], ['b']]);
+  sftp.SyncMustMatch = '*.TXT', sftp.SyncMustNotMatchDir = 'sub*';
+  assert.deepEqual(down(0, `${here}/some`), ['a.txt']);
+  sftp.SyncMustMatch = sftp.SyncMustNotMatchDir = '';
+  assert.deepEqual(down(0, `${here}/flat`, false), ['a.txt', 'b', 'sub & more/']);
+
+  // What is missing here is deleted there; a tree that is missing here deletes nothing.
+  fs.rmSync(`${here}/down/b`);
+  fs.rmSync(`${here}/down/sub & more/größer`, { recursive: true });
+  for (const root of [`${here}/mistyped`, '']) assert.equal(sftp.SyncTreeDownload(home, root, 99, true), false);
+  assert.deepEqual([down(99), fs.existsSync(`${here}/mistyped`)], [['b', 'sub & more/größer/d'], false]);
+  assert.equal(sftp.SyncTreeDownload(home, `${here}/down`, 4, true), false);
+  assert.match(sftp.LastErrorText, /Not a valid mode/);
+
+  // A file that fails is named, and the old one stays.
+  fs.mkdirSync(`${here}/down/big`);
+  fs.writeFileSync(`${home}/big`, 'file');
+  assert.equal(sftp.SyncTreeDownload(home, `${here}/down`, 0, true), false);
+  assert.match(sftp.LastErrorText, /fromFilePath: .*\/big/);
+  assert.doesNotMatch(sftp.LastErrorText, /a\.txt/);
 });

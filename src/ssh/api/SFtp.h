@@ -229,6 +229,11 @@ private:
                        const XString& text, ProgressEvent* progress);
     std::optional<SftpSession::OpenHandle> findHandle(const XString& handle) const;
 
+    template <class Act>
+    bool withSession(const char* method, ProgressEvent* progress, Act act);
+    template <class Sync>
+    bool syncTrees(const char* method, PerformanceMon& rate, ProgressEvent* progress, Sync sync);
+
     // The session of the last InitializeSftp. It stays when its connection is lost, for what applications ask of their
     // handles.
     struct Link {

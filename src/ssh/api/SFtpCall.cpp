@@ -45,7 +45,7 @@ void ClsSFtp::Call::disconnectIfAborted() {
     m_session->end(log());
 }
 
-SftpTransfers ClsSFtp::Call::transfers(PerformanceMon& rate) {
+SftpTransfers::Settings ClsSFtp::Call::transferSettings(PerformanceMon& rate) {
     SftpTransfers::Settings settings;
     settings.preserveDate = m_object.m_preserveDate;
     settings.byteCount = &m_object.m_xferByteCount;
@@ -61,7 +61,7 @@ SftpTransfers ClsSFtp::Call::transfers(PerformanceMon& rate) {
     if (treadsLightly) m_object.m_uploadChunkSize = std::min(m_object.m_uploadChunkSize.load(), 8192);
     if (treadsLightly || directives.containsSubstringNoCaseUtf8("NoUploadPreSend")) settings.sendAheadMaxCount = 1;
     settings.uploadChunkSize = uint32_t(m_object.m_uploadChunkSize);
-    return {*m_session, settings, io, log()};
+    return settings;
 }
 
 }  // namespace quarvel

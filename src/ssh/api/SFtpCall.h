@@ -19,7 +19,8 @@ public:
     bool begin();
     SftpSession& session() const { return *m_session; }
     // Moves files as the properties say. XferByteCount begins anew.
-    SftpTransfers transfers(PerformanceMon& rate);
+    SftpTransfers::Settings transferSettings(PerformanceMon& rate);
+    SftpTransfers transfers(PerformanceMon& rate) { return {*m_session, transferSettings(rate), io, log()}; }
     // For who leaves half a file behind: the application connects again.
     void disconnectIfAborted();
     bool finish(bool success);

@@ -100,8 +100,7 @@ bool SftpTransfers::closeRemote(const XString& handle) {
 }
 
 bool SftpTransfers::readInto(const XString& handle, Reading& reading, _qvOutput& out) {
-    ProgressMonitor* const monitor = m_io.monitor();
-    if (monitor && reading.size) monitor->progressReset(int64_t(*reading.size));
+    beginProgress(reading.size ? int64_t(*reading.size) : unknownSize);
     out.progressByCount = reading.size.has_value();
     if (!read(handle, reading, out)) return false;
     if (reading.size && reading.delivered != *reading.size) {
@@ -109,8 +108,16 @@ bool SftpTransfers::readInto(const XString& handle, Reading& reading, _qvOutput&
         m_log.LogDataInt64("numBytesSentToOutput", int64_t(reading.delivered));
         return fail(m_log, "Num bytes sent to output was not equal to the expected number.");
     }
-    if (monitor) monitor->consumeRemaining(m_log);
+    endProgress();
     return true;
+}
+
+void SftpTransfers::beginProgress(int64_t size) {
+    if (m_io.monitor() && !m_settings.isPartOfMore && size >= 0) m_io.monitor()->progressReset(size);
+}
+
+void SftpTransfers::endProgress() {
+    if (m_io.monitor() && !m_settings.isPartOfMore) m_io.monitor()->consumeRemaining(m_log);
 }
 
 // Downloads
@@ -174,11 +181,11 @@ bool SftpTransfers::downloadHandle(const XString& handle, const XString& localPa
     LocalTarget local;
     if (!local.open(localPath, Target::overwrite, m_log)) return false;
     const int64_t size = sizeOf(attributes, m_log);
-    if (m_io.monitor() && size != unknownSize) m_io.monitor()->progressReset(size);
+    beginProgress(size);
     local.output().progressByCount = size != unknownSize;
     Reading reading;
     const bool success = read(handle, reading, local.output());
-    if (success && m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
+    if (success) endProgress();
     return local.finish(success && m_settings.preserveDate && attributes ? &*attributes : nullptr, m_log) && success;
 }
 
@@ -233,13 +240,10 @@ const char* SftpTransfers::writeAccess() const {
 }
 
 bool SftpTransfers::uploadSource(const XString& handle, int64_t offset, int64_t size, _qvDataSource& source) {
-    ProgressMonitor* const monitor = m_io.monitor();
-    if (monitor && size >= 0) {
-        monitor->progressReset(size);
-        if (offset > 0) monitor->setAmountConsumed(offset, m_log);
-    }
+    beginProgress(size);
+    if (offset > 0 && m_io.monitor()) m_io.monitor()->setAmountConsumed(offset, m_log);
     const bool success = writeDataSource(handle, offset, source);
-    if (success && monitor) monitor->consumeRemaining(m_log);
+    if (success) endProgress();
     return success;
 }
 
@@ -300,9 +304,9 @@ bool SftpTransfers::uploadHandle(const XString& handle, const XString& localPath
     if (!position) return fail(m_log, "Invalid handle.");
     _qvFileDataSource source;
     if (!source.openDataSourceFile(localPath, m_log)) return fail(m_log, "Failed to create data source");
-    if (m_io.monitor()) m_io.monitor()->progressReset(source.getFileSize64(&m_log));
+    beginProgress(source.getFileSize64(&m_log));
     const bool success = writeDataSource(handle, *position, source);
-    if (success && m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
+    if (success) endProgress();
     return success;
 }
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/Guarded.h"
-#include "ssh/sftp/SFtpFileAttr.h"
+#include "ssh/sftp/SftpListing.h"
 #include "ssh/sftp/SftpPackets.h"
 
 namespace quarvel {
@@ -126,6 +126,23 @@ public:
     // The same without a wait for the answer, after a call that was stopped or got none.
     void releaseHandle(const XString& handle);
 
+    // Names (SftpPaths.cpp)
+
+    [[nodiscard]] bool createDir(const XString& path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool removeDir(const XString& path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool removeFile(const XString& path, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool rename(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool symLink(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool hardLink(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool fsync(const XString& handle, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool readLink(const XString& path, XString& out, const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool realPath(const XString& originalPath, const XString& composePath, XString& out,
+                                const SocketParams& io, LogBase& log);
+    [[nodiscard]] bool openDir(const XString& path, XString& handle, const SocketParams& io, LogBase& log);
+    // Appends what openDir has opened.
+    [[nodiscard]] bool readDir(const XString& handle, const SftpNameFilter& filter, std::vector<SftpEntry>& out,
+                               const SocketParams& io, LogBase& log);
+
     // For pipelines of many requests
     SftpPackets& packets() { return m_packets; }
 
@@ -135,6 +152,8 @@ private:
         SFtpFileAttr attributes;
     };
     void readExtensions(ByteReader in, LogBase& log);
+    bool askForName(SftpMessage type, TextView name, const Fields& fields, XString& out, const SocketParams& io,
+                    LogBase& log);
     bool sendOpenRequest(Opening& opening, XString& handle, const SocketParams& io, LogBase& log);
 
     SftpPackets m_packets;

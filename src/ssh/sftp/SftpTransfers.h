@@ -18,6 +18,7 @@ public:
         bool preserveDate = false;
         uint32_t uploadChunkSize = 32000;  // bytes in one request
         uint32_t sendAheadMaxCount = 64;   // requests that wait for their answers
+        bool isPartOfMore = false;         // each file counts in the progress of a larger work
         // What an application reads while bytes move. None of them needs to be there.
         std::atomic<uint64_t>* byteCount = nullptr;
         PerformanceMon* rate = nullptr;
@@ -60,6 +61,8 @@ private:
     bool downloadOpened(const XString& handle, const XString& remotePath, const XString& localPath, Target target);
     bool readInto(const XString& handle, Reading& reading, _qvOutput& out);
     bool uploadSource(const XString& handle, int64_t offset, int64_t size, _qvDataSource& source);
+    void beginProgress(int64_t size);
+    void endProgress();
     bool closeRemote(const XString& handle);
     const char* writeAccess() const;
 
