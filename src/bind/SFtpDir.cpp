@@ -13,6 +13,7 @@ static constexpr Member members[] = {
     method<&ClsSFtpDir::Sort>("Sort"),
 };
 
-extern constinit const ClassBinding sFtpDirBinding = classBinding<ClsSFtpDir>("SFtpDir", members, withTaskResult);
+extern constinit const ClassBinding sFtpDirBinding =
+    classBinding<ClsSFtpDir>("SFtpDir", members, withTaskResult | withoutLog);
 
 }  // namespace quarvel

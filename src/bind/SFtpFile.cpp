@@ -38,6 +38,6 @@ static constexpr Member members[] = {
     method<&ClsSFtpFile::GetLastModifiedDt>("GetLastModifiedDt"),
 };
 
-extern constinit const ClassBinding sFtpFileBinding = classBinding<ClsSFtpFile>("SFtpFile", members);
+extern constinit const ClassBinding sFtpFileBinding = classBinding<ClsSFtpFile>("SFtpFile", members, withoutLog);
 
 }  // namespace quarvel
