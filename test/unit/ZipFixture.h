@@ -22,7 +22,7 @@ protected:
         return zip.writeZip({}, errors);
     }
     void set(int encryption, const char* password) {
-        zip.system().settings.change([&](auto& settings) { settings.encryption = encryption; });
+        zip.system().settings.change([&](auto& settings) { settings.chooseEncryption(encryption); });
         zip.system().setEncryptPassword(password);
         zip.system().setDecryptPassword(password);
     }

@@ -13,6 +13,33 @@ protected:
     }();
 };
 
+// Skips one file, or stops behind it.
+class Listener final : public ProgressEvent {
+public:
+    explicit Listener(std::string name, bool stops = false) : m_name(std::move(name)), m_stops(stops) {}
+
+    void AddingFile(const char* path, uint64_t, bool& skip) override { skip = isMeant(path) && !m_stops; }
+    void ZippingFile(const char* path, uint64_t, bool& skip) override { skip = isMeant(path) && !m_stops; }
+    void FileZipped(const char* path, uint64_t, uint64_t, bool& abort) override { abort = isMeant(path); }
+    void UnzippingFile(const char* path, uint64_t, uint64_t, bool, bool& skip) override {
+        skip = isMeant(path) && !m_stops;
+    }
+    void FileUnzipped(const char* path, uint64_t, uint64_t, bool, bool& abort) override { abort = isMeant(path); }
+    void PercentDone(int percent, bool& abort) override {
+        EXPECT_GE(percent, m_percent);
+        m_percent = percent;
+        abort = false;
+    }
+    int takePercent() { return std::exchange(m_percent, 0); }
+
+private:
+    bool isMeant(const std::string& path) const { return path.ends_with(m_name); }
+
+    std::string m_name;
+    bool m_stops;
+    int m_percent = 0;
+};
+
 }  // namespace
 
 TEST_F(ZipTest, ReadsEveryMethodAndEncryptionOfOthers) {
@@ -151,11 +178,23 @@ TEST_F(ZipTest, WritesNamesInOldCodePages) {
     EXPECT_EQ(read("out/\u65E5\u672C.txt"), "second");
 }
 
+TEST_F(ZipTest, TakesInOtherArchives) {
+    write("b", "second");
+    run("zip -q other.zip b");
+    set(4, "geheim");
+    add("a", "first");
+    ASSERT_TRUE(zip.openZip(folder + "other.zip", true, {}, log));
+    ASSERT_TRUE(writeTo("a.zip"));
+    EXPECT_EQ(run("7z x -so -pfalsch a.zip a"), "");  // what was to be encrypted is so
+    EXPECT_EQ(run("7z x -so -pgeheim a.zip a b"), "firstsecond");
+}
+
 // A table of what is added, and which names it gets. "/" stands for the folder's whole path.
 TEST_F(ZipTest, NamesWhatItAdds) {
     for (const char* dir : {"docs/img", "data/sub"}) std::filesystem::create_directories(folder + dir);
     for (const char* name : {"docs/readme.txt", "docs/img/x.png", "docs/a.txt", "data/a.txt", "data/sub/c.txt"})
         write(name, "x");
+    run("mkfifo docs/pipe");  // reading it would never end
     const std::string inside = folder.substr(1);
     const struct {
         const char* spec;
@@ -229,4 +268,41 @@ TEST_F(ZipTest, ExtractsNothingOutsideOfItsFolder) {
         std::filesystem::remove(folder + "a.zip");
         EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
     }
+}
+
+TEST_F(ZipTest, DoesWhatTheListenerSays) {
+    std::filesystem::create_directory(folder + "in");
+    for (const char* name : {"in/a", "in/b", "in/c"}) write(name, text);
+    const auto pack = [&](Listener& listener) {
+        listener.takePercent();
+        ProgressMonitor monitor(&listener, 0, 100, 0);
+        zip.newZip(folder + "a.zip");
+        int count;
+        return zip.appendFileEx(XString(folder + "in"), {}, count, &monitor, log) && zip.writeZip(&monitor, log) ? count
+                                                                                                                 : -1;
+    };
+    const auto unpack = [&](Listener& listener, const ZipArchive::Selection& selection) {
+        listener.takePercent();
+        ProgressMonitor monitor(&listener, 0, 100, 0);
+        int count;
+        return zip.unzipFromBaseDir(XString(folder + "out"), selection, count, &monitor, log) ? count : -1;
+    };
+    Listener skipping("b"), stopping("b", true), willing("none");
+    EXPECT_EQ(pack(skipping), 2);
+    EXPECT_EQ(pack(stopping), -1);
+    EXPECT_TRUE(open("a.zip"));
+    EXPECT_EQ(zip.system().numEntries(), 2);
+    EXPECT_EQ(pack(willing), 3);
+    EXPECT_EQ(willing.takePercent(), 100);
+
+    EXPECT_EQ(unpack(skipping, {}), 2);
+    EXPECT_EQ(unpack(stopping, {}), 2);  // what was done by then counts
+    EXPECT_EQ(unpack(willing, {.pattern = "*B"}), 1);
+    EXPECT_EQ(unpack(willing, {.pattern = "B"}), 1);
+    EXPECT_EQ(unpack(willing, {.onlyNewer = true}), 0);
+    EXPECT_EQ(willing.takePercent(), 100);
+    zip.system().settings.change([](auto& settings) { settings.overwriteExisting = false; });
+    std::filesystem::remove(folder + "out/c");
+    EXPECT_EQ(unpack(willing, {}), 1);
+    EXPECT_TRUE(read("out/c") == text);
 }

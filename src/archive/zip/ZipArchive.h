@@ -59,7 +59,7 @@ public:
 
     // Extracting
     struct Selection {
-        std::optional<XString> pattern;
+        std::optional<XString> pattern = {};
         bool onlyNewer = false;
         bool ignoreZipDirs = false;
     };

@@ -40,11 +40,16 @@ struct ZipSettings {
     int compressionLevel = 6;
 
     int encryption = none;
-    bool encryptionIsChosen = false;  // by the program, not by an archive that was opened
+    bool encryptionIsChosen = false;
     int encryptKeyLength = 128;
     XString pwdProtCharset = "ansi";
     int oemCodePage = 65001;  // of names and comments in headers
 
+    // What the program chooses stays when another archive's entries are added.
+    void chooseEncryption(int kind) {
+        encryption = kind;
+        encryptionIsChosen = true;
+    }
     // As extensions are compared: without points and blanks, in lower case.
     static std::string extensionKey(TextView extension);
     bool isNoCompressExtension(TextView extension) const {
