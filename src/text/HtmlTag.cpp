@@ -18,7 +18,12 @@ bool isQuote(char c) { return c == '"' || c == '\''; }
 size_t HtmlTag::find(std::string_view html, size_t start) {
     while ((start = html.find('<', start)) != npos) {
         const char next = start + 1 < html.size() ? html[start + 1] : ' ';
-        if (isAlnum(uint8_t(next)) || next == '/' || next == '!' || next == '?') return start;
+        if (isLetter(uint8_t(next)) || next == '/' || next == '!' || next == '?') return start;
+        // A name may begin with a digit, but "1 <5" isn't a tag unless it ends.
+        if (isDigit(uint8_t(next))) {
+            const size_t end = html.find_first_of("<>", start + 1);
+            if (end != npos && html[end] == '>') return start;
+        }
         ++start;
     }
     return npos;

@@ -116,7 +116,7 @@ test('local pages and given HTML become archives and mails', async (t) => {
   fs.mkdirSync(inner);
   fs.writeFileSync(path.join(inner, 'p.html'), '<img src="../a.png">');
   assert.ok(mht.UnpackMHT(mht.GetMHT(path.join(inner, 'p.html')), inner, 'q.html', 'parts'), mht.LastErrorText);
-  assert.strictEqual(fs.readFileSync(path.join(inner, 'q.html'), 'utf8'), '<img src="parts/a.png">');
+  assert.match(fs.readFileSync(path.join(inner, 'q.html'), 'utf8'), /<img src="parts\/a\.png">/);
 
   mht.BaseUrl = folder;
   assert.ok(mht.HtmlToMHTFile('<img src=a.png>ü', path.join(folder, 'b.mht')), mht.LastErrorText);

@@ -146,13 +146,7 @@ private:
     bool readMarkup() {
         if (rest().starts_with("<!")) return readDeclaration();
         const size_t end = m_tag.read(m_html, m_at);
-        if (end == npos) {
-            // "<5" may be one only if it ends.
-            if (isLetter(uint8_t(m_html[m_at + 1])) || m_html[m_at + 1] == '/' || m_html[m_at + 1] == '?') return false;
-            addText(m_html.substr(m_at));
-            m_at = m_html.size();
-            return true;
-        }
+        if (end == npos) return false;
         m_at = end;
         m_name.clear();
         for (char c : m_tag.name) m_name += char(asciiLower(uint8_t(c)));
