@@ -299,8 +299,8 @@ TEST_F(ZipTest, DoesWhatTheListenerSays) {
     EXPECT_EQ(unpack(stopping, {}), 2);  // what was done by then counts
     EXPECT_EQ(unpack(willing, {.pattern = "*B"}), 1);
     EXPECT_EQ(unpack(willing, {.pattern = "B"}), 1);
-    EXPECT_EQ(unpack(willing, {.onlyNewer = true}), 0);
     EXPECT_EQ(willing.takePercent(), 100);
+    EXPECT_EQ(unpack(willing, {.onlyNewer = true}), 0);
     zip.system().settings.change([](auto& settings) { settings.overwriteExisting = false; });
     std::filesystem::remove(folder + "out/c");
     EXPECT_EQ(unpack(willing, {}), 1);
