@@ -2,6 +2,7 @@
 
 #include "core/Memory.h"
 #include "ssh/transport/SshSessionLog.h"
+#include "ssh/transport/UncountedBytes.h"
 
 namespace quarvel {
 
@@ -9,24 +10,6 @@ namespace {
 
 constexpr size_t largestPacket = 4'000'000;
 constexpr size_t mostAtOnce = 1 << 20;
-
-// The carrier counts all bytes as progress; here only those of files count, and who moves them does it.
-class UncountedBytes {
-public:
-    explicit UncountedBytes(const SocketParams& io)
-        : m_monitor(io.monitor()), m_before(m_monitor && m_monitor->accountingSuspended) {
-        if (m_monitor) m_monitor->accountingSuspended = true;
-    }
-    ~UncountedBytes() {
-        if (m_monitor) m_monitor->accountingSuspended = m_before;
-    }
-    UncountedBytes(const UncountedBytes&) = delete;
-    UncountedBytes& operator=(const UncountedBytes&) = delete;
-
-private:
-    ProgressMonitor* const m_monitor;
-    const bool m_before;
-};
 
 }  // namespace
 

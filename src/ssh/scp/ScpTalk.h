@@ -1,0 +1,57 @@
+#pragma once
+
+#include "net/transport/Carrier.h"
+#include "ssh/scp/ScpFileInfo.h"
+
+namespace quarvel {
+
+class _qvDataSource;
+class _qvOutput;
+
+// The talk with a remote scp program, over the channel that it runs on. Either side sends files and the other takes
+// them: each item waits for the taker's word.
+class ScpTalk {
+public:
+    ScpTalk(Ref<Carrier> carrier, uint32_t timeoutMs, const SocketParams& io, LogBase& log)
+        : m_carrier(std::move(carrier)), m_timeoutMs(timeoutMs), m_io(io), m_log(log) {}
+
+    // As the one who takes. Begin by accept.
+
+    enum class Heard {
+        item,
+        warning,  // the sender left something out, and goes on without an answer
+        end,      // it has ended
+        failed,
+    };
+    Heard receiveFileInfo(ScpFileInfo& out);
+    bool accept() { return send({"\0", 1}); }
+    bool refuse() { return send("\1skip\n"); }
+    bool abortRemainder() { return send("\2abort\n"); }
+    // The content of a file that was accepted. Accept it then, too. What the sender could not read to its end is a
+    // warning.
+    Heard receiveFileData(const ScpFileInfo& info, _qvOutput& out);
+
+    // As the one who sends
+
+    // The word on what was sent before, and at first on the beginning
+    [[nodiscard]] bool waitForReady();
+    // All but the word on the content
+    [[nodiscard]] bool sendFile(const ScpFileInfo& info, _qvDataSource& source);
+    [[nodiscard]] bool sendLine(const std::string& line);
+
+private:
+    bool send(std::string_view bytes);
+    bool receive();
+    bool readByte(uint8_t& out);
+    bool readLine(std::string& out);
+    std::string_view held() const { return std::as_const(m_in).text().substr(m_read); }
+
+    const Ref<Carrier> m_carrier;
+    const uint32_t m_timeoutMs;
+    const SocketParams& m_io;
+    LogBase& m_log;
+    DataBuffer m_in;
+    size_t m_read = 0;  // what lies before it was used
+};
+
+}  // namespace quarvel
