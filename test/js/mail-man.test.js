@@ -4,10 +4,12 @@ const { execFileSync } = require('node:child_process');
 const assert = require('node:assert');
 const { createHash } = require('node:crypto');
 const fs = require('node:fs');
+const net = require('node:net');
 const os = require('node:os');
 const path = require('node:path');
+const { once } = require('node:events');
 const { test } = require('node:test');
-const { BinData, Cert, Email, EmailBundle, MailMan, SecureString, StringArray, StringBuilder, TrustedRoots } = require('../..');
+const { BinData, Cert, Email, EmailBundle, MailMan, Ntlm, SecureString, StringArray, StringBuilder, TrustedRoots } = require('../..');
 const { certificate, freePort, serve, startDovecot, startSmtpSink } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
@@ -267,38 +269,37 @@ test('a service sends later what was left for it', async (t) => {
 });
 
 test('a server that wants NTLM gets it', async (t) => {
-  // It checks the answer with the password that it knows.
-  const server = await serve(t, (root) => {
-    const { Ntlm } = require(root);
-    return net.createServer((socket) => {
-      let challenge;
-      const replies = {
-        EHLO: () => '250-x\r\n250 AUTH NTLM', AUTH: () => '334',
-        proof: (message) => {
-          const ntlm = new Ntlm();
-          ntlm.TargetName = ntlm.NetBiosDomainName = 'HOME';
-          ntlm.NetBiosComputerName = 'SERVER';
-          ntlm.SetFlag('T', true);
-          if (!challenge) return `334 ${challenge = ntlm.GenType2(message)}`;
-          ntlm.LoadType3(message);
-          ntlm.Password = 'geheim';
-          return ntlm.CompareType3(message, ntlm.GenType3(challenge)) ? '235 ok' : '535 no';
-        },
-      };
-      socket.on('error', () => {}).on('data', (data) => {
-        const line = data.toString().trim();
-        socket.write(`${(replies[line.split(' ')[0]] ?? replies.proof)(line)}\r\n`);
-      });
-      socket.write('220 hi\r\n');
+  // It checks the answer with the password that it knows, on this thread: the client works beside it.
+  const server = net.createServer((socket) => {
+    let challenge;
+    const check = (message) => {
+      const ntlm = new Ntlm();
+      ntlm.TargetName = ntlm.NetBiosDomainName = 'HOME';
+      ntlm.NetBiosComputerName = 'SERVER';
+      ntlm.SetFlag('T', true);
+      if (!challenge) return `334 ${challenge = ntlm.GenType2(message)}`;
+      ntlm.LoadType3(message);
+      ntlm.Password = 'geheim';
+      return ntlm.CompareType3(message, ntlm.GenType3(challenge)) ? '235 ok' : '535 no';
+    };
+    const replies = { EHLO: '250-x\r\n250 AUTH NTLM', AUTH: '334', QUIT: '221 bye' };
+    socket.on('error', () => {}).on('data', (data) => {
+      const line = data.toString().trim();
+      socket.write(`${replies[line.split(' ')[0]] ?? check(line)}\r\n`);
     });
-  }, path.join(__dirname, '../..'));
-  const mailMan = made(server.port, { SmtpUsername: 'ann' });
+    socket.write('220 hi\r\n');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => server.close());
+  const mailMan = made(server.address().port, { SmtpUsername: 'ann' });
   for (const password of ['geheim', 'falsch']) {
-    const secret = new SecureString();
+    const secret = new SecureString(), task = mailMan.OpenSmtpConnectionAsync();
     assert.ok(secret.Append(password) && mailMan.SetPassword('smtp', secret));
-    assert.equal(mailMan.OpenSmtpConnection(), password === 'geheim', mailMan.LastErrorText);
+    await run(task);
+    assert.equal(task.GetResultBool(), password === 'geheim', mailMan.LastErrorText);
     assert.doesNotMatch(mailMan.LastErrorText + mailMan.SmtpSessionLog, /TlRMTVNTUAAD/);  // the answer: a password could be guessed from it
   }
+  await run(mailMan.CloseSmtpConnectionAsync());
 });
 
 test('a mail can be seen as it would be sent', () => {

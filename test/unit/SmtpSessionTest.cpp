@@ -205,8 +205,7 @@ TEST_F(SmtpSessionTest, LogsInAsTheServerWantsAndShowsNoPassword) {
         StringBuffer dialogue;
         session.sessionLog.get(dialogue);
         EXPECT_TRUE(dialogue.contains("{PasswordOrCredentials}\n"));
-        for (std::string_view text : {dialogue.view(), std::string_view(logText())})
-            EXPECT_EQ(text.find(each.last), text.npos);
+        EXPECT_EQ((std::string(dialogue.view()) + logText()).find(each.last), std::string::npos);
     }
 }
 
@@ -243,5 +242,36 @@ TEST_F(SmtpSessionTest, EndsWhatAServerMakesUp) {
         EXPECT_FALSE(session.startSession(io, log));
         EXPECT_EQ(session.state.snapshot().failReason.view(), each.reason);
         EXPECT_FALSE(session.isConnected());
+    }
+}
+
+TEST_F(SmtpSessionTest, FitsPortAndTlsToEachOther) {
+    const struct {
+        const char* host;
+        int port;
+        bool ssl, startTls;
+        int fixedPort;
+        bool fixedSsl, fixedStartTls;
+    } cases[] = {
+        {"mail.x", 25, false, false, 25, false, false},
+        {"mail.x", 25, true, false, 25, false, true},  // who asks for TLS gets TLS
+        {"mail.x", 110, true, false, 25, false, true},
+        {"mail.x", 143, false, false, 25, false, false},
+        {"mail.x", 465, false, true, 465, true, false},
+        {"mail.x", 587, true, false, 587, true, false},
+        {"smtp.Gmail.com", 587, true, false, 587, false, true},
+        {"smtp-mail.outlook.com", 25, false, false, 25, false, true},
+        {"mail.x", 2525, true, false, 2525, true, false},
+    };
+    for (auto& each : cases) {
+        SmtpSettings settings;
+        settings.host.setString(each.host);
+        settings.port = each.port;
+        settings.ssl = each.ssl;
+        settings.startTls = each.startTls;
+        settings.autoFix(log);
+        EXPECT_EQ(std::tuple(settings.port, settings.ssl, settings.startTls),
+                  std::tuple(each.fixedPort, each.fixedSsl, each.fixedStartTls))
+            << each.host << each.port;
     }
 }
