@@ -13,6 +13,7 @@ namespace quarvel {
 // wish to stop to the method. It is read while the method runs.
 class AsyncProgressEvent final : public ProgressEvent {
 public:
+    bool wantsPercentages() const override { return true; }
     void PercentDone(int percent, bool& abort) override;
     void AbortCheck(bool& abort) override { abort = abortRequested; }
     void ProgressInfo(const char* name, const char* value) override;

@@ -1,16 +1,24 @@
 #include "mail/api/Imap.h"
 
+#include "api/BinData.h"
 #include "api/SecureString.h"
+#include "api/StringArray.h"
+#include "api/StringBuilder.h"
 #include "bind/connection.h"
 #include "json/api/JsonObject.h"
+#include "mail/api/EmailBundle.h"
 #include "mail/api/Mailboxes.h"
 #include "mail/api/MessageSet.h"
 #include "net/conn/api/Socket.h"
+#include "pki/api/PrivateKey.h"
 #include "pki/api/XmlCertVault.h"
 #include "ssh/api/Ssh.h"
 #include "ssh/api/SshKey.h"
 
 namespace quarvel {
+
+// What came before the connection was lost is there, and no success.
+constexpr int fetchesMany = withAsync | setsSuccessItself;
 
 static constexpr Member own[] = {
     clientIpAddress,
@@ -52,6 +60,11 @@ static constexpr Member own[] = {
     property<&ClsImap::get_UncommonOptions, &ClsImap::put_UncommonOptions>("UncommonOptions"),
     method<&ClsImap::AddPfxSourceData>("AddPfxSourceData"),
     method<&ClsImap::AddPfxSourceFile>("AddPfxSourceFile"),
+    method<&ClsImap::AppendMail>("AppendMail", withAsync),
+    method<&ClsImap::AppendMime>("AppendMime", withAsync),
+    method<&ClsImap::AppendMimeWithDateStr>("AppendMimeWithDateStr", withAsync),
+    method<&ClsImap::AppendMimeWithFlags>("AppendMimeWithFlags", withAsync),
+    method<&ClsImap::AppendMimeWithFlagsSb>("AppendMimeWithFlagsSb", withAsync),
     method<&ClsImap::Capability>("Capability", withAsync),
     method<&ClsImap::CheckConnection>("CheckConnection"),
     method<&ClsImap::CheckForNewEmail>("CheckForNewEmail", withAsync),
@@ -67,7 +80,31 @@ static constexpr Member own[] = {
     method<&ClsImap::ExamineMailbox>("ExamineMailbox", withAsync),
     method<&ClsImap::Expunge>("Expunge", withAsync),
     method<&ClsImap::ExpungeAndClose>("ExpungeAndClose", withAsync),
+    method<&ClsImap::FetchAttachment>("FetchAttachment", withAsync),
+    method<&ClsImap::FetchAttachmentBd>("FetchAttachmentBd", withAsync),
+    method<&ClsImap::FetchAttachmentBytes>("FetchAttachmentBytes", withAsync),
+    method<&ClsImap::FetchAttachmentSb>("FetchAttachmentSb", withAsync),
+    method<&ClsImap::FetchAttachmentString>("FetchAttachmentString", withAsync),
+    method<&ClsImap::FetchBundle>("FetchBundle", fetchesMany),
+    method<&ClsImap::FetchBundleAsMime>("FetchBundleAsMime", fetchesMany),
+    method<&ClsImap::FetchChunk>("FetchChunk", fetchesMany),
+    method<&ClsImap::FetchFlags>("FetchFlags", withAsync),
+    method<&ClsImap::FetchHeaders>("FetchHeaders", fetchesMany),
+    method<&ClsImap::FetchSequence>("FetchSequence", fetchesMany),
+    method<&ClsImap::FetchSequenceAsMime>("FetchSequenceAsMime", fetchesMany),
+    method<&ClsImap::FetchSequenceHeaders>("FetchSequenceHeaders", fetchesMany),
+    method<&ClsImap::FetchSingle>("FetchSingle", withAsync),
+    method<&ClsImap::FetchSingleAsMime>("FetchSingleAsMime", withAsync),
+    method<&ClsImap::FetchSingleAsMimeSb>("FetchSingleAsMimeSb", withAsync),
+    method<&ClsImap::FetchSingleBd>("FetchSingleBd", withAsync),
+    method<&ClsImap::FetchSingleHeader>("FetchSingleHeader", withAsync),
+    method<&ClsImap::FetchSingleHeaderAsMime>("FetchSingleHeaderAsMime", withAsync),
     method<&ClsImap::GetAllUids>("GetAllUids", withAsync),
+    method<&ClsImap::GetMailAttachFilename>("GetMailAttachFilename"),
+    method<&ClsImap::GetMailAttachSize>("GetMailAttachSize"),
+    method<&ClsImap::GetMailFlag>("GetMailFlag"),
+    method<&ClsImap::GetMailNumAttach>("GetMailNumAttach"),
+    method<&ClsImap::GetMailSize>("GetMailSize"),
     method<&ClsImap::GetMailboxStatus>("GetMailboxStatus", withAsync),
     method<&ClsImap::GetQuota>("GetQuota", withAsync),
     method<&ClsImap::GetQuotaRoot>("GetQuotaRoot", withAsync),
@@ -85,18 +122,25 @@ static constexpr Member own[] = {
     method<&ClsImap::Logout>("Logout", withAsync),
     method<&ClsImap::MoveMessages>("MoveMessages", withAsync),
     method<&ClsImap::Noop>("Noop", withAsync),
+    method<&ClsImap::RefetchMailFlags>("RefetchMailFlags", withAsync),
     method<&ClsImap::RenameMailbox>("RenameMailbox", withAsync),
     method<&ClsImap::Search>("Search", withAsync),
     method<&ClsImap::SelectMailbox>("SelectMailbox", withAsync),
     method<&ClsImap::SendRawCommand>("SendRawCommand", withAsync),
     method<&ClsImap::SendRawCommandB>("SendRawCommandB", withAsync),
     method<&ClsImap::SendRawCommandC>("SendRawCommandC", withAsync),
+    method<&ClsImap::SetDecryptCert>("SetDecryptCert"),
+    method<&ClsImap::SetDecryptCert2>("SetDecryptCert2"),
+    method<&ClsImap::SetFlag>("SetFlag", withAsync),
+    method<&ClsImap::SetFlags>("SetFlags", withAsync),
+    method<&ClsImap::SetMailFlag>("SetMailFlag", withAsync),
     method<&ClsImap::SetQuota>("SetQuota", withAsync),
     method<&ClsImap::Sort>("Sort", withAsync),
     method<&ClsImap::SshAuthenticatePk>("SshAuthenticatePk", withAsync),
     method<&ClsImap::SshAuthenticatePw>("SshAuthenticatePw", withAsync),
     method<&ClsImap::SshCloseTunnel>("SshCloseTunnel", withAsync),
     method<&ClsImap::SshOpenTunnel>("SshOpenTunnel", withAsync),
+    method<&ClsImap::StoreFlags>("StoreFlags", withAsync),
     method<&ClsImap::Subscribe>("Subscribe", withAsync),
     method<&ClsImap::ThreadCmd>("ThreadCmd", withAsync),
     method<&ClsImap::Unsubscribe>("Unsubscribe", withAsync),

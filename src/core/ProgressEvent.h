@@ -16,6 +16,8 @@ class ProgressEvent {
 public:
     virtual ~ProgressEvent() = default;
 
+    // Whether somebody listens to the next one: an amount that must be asked for first is then worth it.
+    virtual bool wantsPercentages() const { return false; }
     virtual void PercentDone(int /*percent*/, bool& abort) { abort = false; }
     virtual void AbortCheck(bool& abort) { abort = false; }
     virtual void ProgressInfo(const char* /*name*/, const char* /*value*/) {}

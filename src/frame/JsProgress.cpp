@@ -24,6 +24,14 @@ bool JsProgressEvent::call(EventFunction which, int count, Local<Value>* argumen
     return true;
 }
 
+bool JsProgressEvent::wantsPercentages() const {
+    Isolate* isolate = m_environment.isolate();
+    HandleScope scope(isolate);
+    Local<Value> function;
+    return m_self->GetPrivate(isolate->GetCurrentContext(), m_environment.eventKey(percentDone)).ToLocal(&function) &&
+           function->IsFunction();
+}
+
 void JsProgressEvent::PercentDone(int percent, bool& abort) {
     HandleScope scope(m_environment.isolate());
     Local<Value> argument = Integer::New(m_environment.isolate(), percent);

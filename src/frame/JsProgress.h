@@ -10,6 +10,7 @@ class JsProgressEvent final : public ProgressEvent {
 public:
     JsProgressEvent(Environment& environment, v8::Local<v8::Object> self) : m_environment(environment), m_self(self) {}
 
+    bool wantsPercentages() const override;
     void PercentDone(int percent, bool& abort) override;
     void AbortCheck(bool& abort) override;
     void ProgressInfo(const char* name, const char* value) override;

@@ -49,6 +49,7 @@ bool encode(const Variant& variant, const DataBuffer& utf16, DataBuffer& out) {
             out.appendChar(uint8_t(unit));
             continue;
         }
+        if (unit == uint8_t(variant.shift) && variant.shift == modified.shift) leave();  // never in base64 there
         if (!shifted) out.appendChar(uint8_t(variant.shift));
         if (!shifted && unit == uint8_t(variant.shift)) {
             out.appendChar('-');

@@ -62,7 +62,8 @@ public:
     bool loadEml2(const XString& path, SystemCerts* keys, LogBase& log);
     bool setFromMimeBytes(DataBuffer& mime, TextView charset, SystemCerts* keys, LogBase& log);  // may change the bytes
     bool setFromMimeText(TextView mime, SystemCerts* keys, LogBase& log);
-    bool loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log);  // from a server: private fields in it go
+    // From a server: private fields in it go, unless they are our own.
+    bool loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log, bool isForeign = true);
     bool setFromMimeMessage2(MimeMessage2::Part mime, LogBase& log);       // with the object's own keys
     bool loadEmailXmlText(TextView xml, LogBase& log);
 
@@ -139,7 +140,7 @@ public:
     bool GetHeaderField(const XString& name, XString& out);
     void GetHeaderFieldName(int index, XString& out);
     void GetHeaderFieldValue(int index, XString& out);
-    int GetImapUid();
+    int64_t GetImapUid();
     bool GetMbHeaderField(const XString& name, const XString& charset, DataBuffer& out);
     bool GetTo(int index, XString& out);
     void GetToAddr(int index, XString& out);

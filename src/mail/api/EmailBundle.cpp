@@ -58,14 +58,16 @@ bool ClsEmailBundle::injectEmail(Ref<ClsEmail> email) {
     return true;
 }
 
-void ClsEmailBundle::appendMimeText(StringBuffer mime) { append({.mime = std::move(mime)}); }
+void ClsEmailBundle::appendMimeText(StringBuffer mime, bool hasOwnFields) {
+    append({.mime = std::move(mime), .isForeign = !hasOwnFields});
+}
 
 Ref<ClsEmail> ClsEmailBundle::readEmail(const Entry& entry, LogBase& log) {
     if (entry.email) return entry.email;
     DataBuffer mime;
     mime.borrowData(entry.mime.getString(), entry.mime.getSize());
     auto email = ClsEmail::createNewCls();
-    return email->loadDb(mime, getSystemCerts().get(), log) ? email : nullptr;
+    return email->loadDb(mime, getSystemCerts().get(), log, entry.isForeign) ? email : nullptr;
 }
 
 Ref<ClsEmail> ClsEmailBundle::getEmailReference(int index, LogBase& log) {
@@ -99,7 +101,7 @@ auto ClsEmailBundle::withHeader(Entry& entry, Use use) {
         DataBuffer mime;
         mime.appendStr(headerOf(entry.mime.view()));
         mime.appendStr("\r\n\r\n");
-        entry.header = Email2::createFromMimeDb(mime, {.isForeign = true}, quiet);
+        entry.header = Email2::createFromMimeDb(mime, {.isForeign = entry.isForeign}, quiet);
         if (!entry.header) entry.header = Email2::createFromMimeDb({}, {}, quiet);  // it is too long for any reader
         const size_t size = entry.header->getHeapSize();
         entry.heapSize += size;

@@ -19,7 +19,8 @@ public:
     // For other classes. None of these clears the log.
     Ref<ClsEmail> getEmailReference(int index, LogBase& log);  // as GetEmail
     bool injectEmail(Ref<ClsEmail> email);                     // itself, no copy; false for none
-    void appendMimeText(StringBuffer mime);                    // of a mail as a server has it: private fields in it go
+    // Of a mail as a server has it: private fields in it go, unless who appends it has written them.
+    void appendMimeText(StringBuffer mime, bool hasOwnFields = false);
 
     struct Loading {
         StringBuffer filter;      // a mail that doesn't match is left out; empty: all come
@@ -54,6 +55,7 @@ private:
         Email2::Mail header{};
         Ref<ClsEmail> email{};
         size_t heapSize = 0;
+        bool isForeign = true;
     };
 
     void append(Entry entry);

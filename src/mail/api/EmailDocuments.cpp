@@ -75,9 +75,9 @@ bool ClsEmail::setFromMimeText(TextView mime, SystemCerts* keys, LogBase& log) {
            fail(log, "Failed to create email object from MIME text");
 }
 
-bool ClsEmail::loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log) {
+bool ClsEmail::loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log, bool isForeign) {
     LogContextExitor context(log, "loadDb");
-    return takeMail(Email2::createFromMimeDb(mime, {.keys = keys, .isForeign = true}, log), log);
+    return takeMail(Email2::createFromMimeDb(mime, {.keys = keys, .isForeign = isForeign}, log), log);
 }
 
 bool ClsEmail::setFromMimeMessage2(MimeMessage2::Part mime, LogBase& log) {

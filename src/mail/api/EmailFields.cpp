@@ -198,10 +198,10 @@ bool ClsEmail::UidlEquals(ClsEmail& other) {
     return !others.isEmpty() && own.equalsX(others);
 }
 
-int ClsEmail::GetImapUid() {
+int64_t ClsEmail::GetImapUid() {
     MethodFrame frame(*this, "GetImapUid", MethodFrame::brief);
     StringBuffer uid, isUid;
-    int found = -1;
+    int64_t found = -1;
     if (!getHeaderField("qvx-imap-uid", uid))
         frame.log().LogInfo("No qvx-imap-uid header field is present.");
     else if (!getHeaderField("qvx-imap-isUid", isUid))
@@ -209,7 +209,7 @@ int ClsEmail::GetImapUid() {
     else if (!isUid.equalsNoCase("YES"))
         frame.log().LogInfo("This email was fetched by sequence number and therefore no UID is available.");
     else
-        found = uid.intValue();
+        found = uid.int64Value();
     if (found < 0) frame.log().LogError("No IMAP UID found within email object.");
     return found;
 }

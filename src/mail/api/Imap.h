@@ -1,18 +1,24 @@
 #pragma once
 
-#include "mail/imap/ImapSession.h"
+#include "mail/imap/ImapMessages.h"
 #include "net/transport/api/PeerCall.h"
 
 namespace quarvel {
 
+class ClsBinData;
 class ClsCert;
+class ClsEmail;
+class ClsEmailBundle;
 class ClsJsonObject;
 class ClsMailboxes;
 class ClsMessageSet;
+class ClsPrivateKey;
 class ClsSecureString;
 class ClsSocket;
 class ClsSsh;
 class ClsSshKey;
+class ClsStringArray;
+class ClsStringBuilder;
 class ClsXmlCertVault;
 
 // Mailboxes and messages on an IMAP server.
@@ -137,6 +143,55 @@ public:
     bool Expunge(ProgressEvent* progress);
     bool ExpungeAndClose(ProgressEvent* progress);
 
+    // Fetching. A mail tells by fields of its own where it comes from (ImapFields.h).
+    Ref<ClsEmail> FetchSingle(uint32_t id, bool uid, ProgressEvent* progress);
+    bool FetchSingleAsMime(uint32_t id, bool uid, XString& out, ProgressEvent* progress);
+    bool FetchSingleAsMimeSb(uint32_t id, bool uid, ClsStringBuilder& out, ProgressEvent* progress);
+    bool FetchSingleBd(uint32_t id, bool uid, ClsBinData& out, ProgressEvent* progress);
+    Ref<ClsEmail> FetchSingleHeader(uint32_t id, bool uid, ProgressEvent* progress);
+    bool FetchSingleHeaderAsMime(uint32_t id, bool uid, XString& out, ProgressEvent* progress);
+    bool SetDecryptCert(ClsCert& cert);
+    bool SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key);
+    // Many. What is gone is left out; when the connection is lost, there is what came, and LastMethodSuccess is false.
+    Ref<ClsEmailBundle> FetchBundle(ClsMessageSet& messages, ProgressEvent* progress);
+    Ref<ClsStringArray> FetchBundleAsMime(ClsMessageSet& messages, ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchSequence(uint32_t start, int count, ProgressEvent* progress);
+    Ref<ClsStringArray> FetchSequenceAsMime(uint32_t start, int count, ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchChunk(uint32_t start, int count, ClsMessageSet& failed, ClsMessageSet& fetched,
+                                   ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchHeaders(ClsMessageSet& messages, ProgressEvent* progress);
+    Ref<ClsEmailBundle> FetchSequenceHeaders(uint32_t start, int count, ProgressEvent* progress);
+
+    // Attachments, numbered from 0: of the mail, where it has them, else from the server
+    bool FetchAttachment(ClsEmail& email, int index, const XString& path, ProgressEvent* progress);
+    bool FetchAttachmentBd(ClsEmail& email, int index, ClsBinData& out, ProgressEvent* progress);
+    bool FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress);
+    bool FetchAttachmentSb(ClsEmail& email, int index, const XString& charset, ClsStringBuilder& out,
+                           ProgressEvent* progress);
+    bool FetchAttachmentString(ClsEmail& email, int index, const XString& charset, XString& out,
+                               ProgressEvent* progress);
+    bool GetMailAttachFilename(ClsEmail& email, int index, XString& out);
+    int64_t GetMailAttachSize(ClsEmail& email, int index);
+    int GetMailFlag(ClsEmail& email, const XString& flag);
+    int GetMailNumAttach(ClsEmail& email);
+    int64_t GetMailSize(ClsEmail& email);
+
+    // Storing mails, and flags
+    bool AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent* progress);
+    bool AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* progress);
+    bool AppendMimeWithDateStr(const XString& mailbox, const XString& mime, const XString& date,
+                               ProgressEvent* progress);
+    bool AppendMimeWithFlags(const XString& mailbox, const XString& mime, bool seen, bool flagged, bool answered,
+                             bool draft, ProgressEvent* progress);
+    bool AppendMimeWithFlagsSb(const XString& mailbox, ClsStringBuilder& mime, bool seen, bool flagged, bool answered,
+                               bool draft, ProgressEvent* progress);
+    bool SetFlag(uint32_t id, bool uid, const XString& flag, int value, ProgressEvent* progress);
+    bool SetFlags(ClsMessageSet& messages, const XString& flag, int value, ProgressEvent* progress);
+    bool StoreFlags(uint32_t id, bool uid, const XString& flags, int value, ProgressEvent* progress);
+    bool SetMailFlag(ClsEmail& email, const XString& flag, int value, ProgressEvent* progress);
+    bool FetchFlags(uint32_t id, bool uid, XString& out, ProgressEvent* progress);
+    bool RefetchMailFlags(ClsEmail& email, ProgressEvent* progress);
+
     // Waiting for news
     bool IdleStart(ProgressEvent* progress);
     bool IdleCheck(int timeoutMs, XString& out, ProgressEvent* progress);
@@ -173,7 +228,22 @@ private:
     bool sendRaw(TextView method, TextView command, ProgressEvent* progress, StringBuffer& response);
     bool copy(TextView method, TextView set, bool uid, const XString& mailbox, TextView responseTag,
               ProgressEvent* progress);
-    void useTunnel(Ref<SshConnection> tunnel);
+
+    Ref<ClsEmail> fetchEmail(ImapMessages& messages, ImapMessageId id, ImapMsgSummary* structure, LogBase& log);
+    struct Many;
+    template <class Take>
+    bool fetchMany(Many& many, const SocketParams& io, LogBase& log, Take take);
+    bool chooseRange(Many& many, LogBase& log) const;
+    Ref<ClsEmailBundle> fetchToBundle(TextView method, Many& many, ProgressEvent* progress);
+    Ref<ClsStringArray> fetchAsMime(TextView method, Many& many, ProgressEvent* progress);
+    Ref<ClsEmailBundle> fetchHeaders(TextView method, Many& many, ProgressEvent* progress);
+    // Without the server, where the mail itself has it
+    template <class Own>
+    bool fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, DataBuffer& out,
+                         Own own);
+    bool append(TextView method, const XString& mailbox, DataBuffer& mime, const ImapMessages::Append& how,
+                ProgressEvent* progress);
+    bool setFlag(TextView method, TextView set, bool uid, TextView flag, bool on, ProgressEvent* progress);
 
     TurnLine m_turn;
     _qvImap m_session;

@@ -38,6 +38,18 @@ std::string generateName(LogBase& log) {
     return FileSys::getTempFilename("attachment.dat", nullptr, name, log) ? std::string(name.view()) : "attachment.dat";
 }
 
+std::string cleanName(std::string_view given, LogBase& log) {
+    log.LogData("filenameUtf8", given);
+    std::string name = withoutForbidden(given);
+    name.erase(0, name.find_last_of("/\\") + 1);
+    replaceColons(name);
+    const std::string_view own = withoutDrive(name);
+    if (own.empty() || own == "." || own == "..") name = generateName(log);
+    name = FileSys::shortenName(name);
+    if (name != given) log.LogData("modifiedFilenameUtf8", name);
+    return name;
+}
+
 std::string attachmentName(const MimeMessage2& part, LogBase& log) {
     StringBuffer given;
     getFilename(part, given, log);
@@ -51,15 +63,7 @@ std::string attachmentName(const MimeMessage2& part, LogBase& log) {
             given.setString(generateName(log));
         }
     }
-    log.LogDataSb("filenameUtf8", given);
-    std::string name = withoutForbidden(given.view());
-    name.erase(0, name.find_last_of("/\\") + 1);
-    replaceColons(name);
-    const std::string_view own = withoutDrive(name);
-    if (own.empty() || own == "." || own == "..") name = generateName(log);
-    name = FileSys::shortenName(name);
-    if (name != given.view()) log.LogData("modifiedFilenameUtf8", name);
-    return name;
+    return cleanName(given.view(), log);
 }
 
 // A path that leads nowhere but down
@@ -197,6 +201,10 @@ bool PartFiles::saveAttachment(MimeMessage2& part, LogBase& log) {
         part.setFilename(newName, log);
     }
     return write(path, content, log) || fail(log, "Failed to write file");
+}
+
+bool PartFiles::saveFile(TextView name, const DataBuffer& content, LogBase& log) {
+    return makeDirectory(log) && write(pathOf(cleanName(name, log)), content, log);
 }
 
 bool PartFiles::saveRelatedItem(MimeMessage2& part, int index, LogBase& log) {

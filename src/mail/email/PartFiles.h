@@ -22,6 +22,8 @@ public:
     }
 
     bool saveAttachment(MimeMessage2& part, LogBase& log);
+    // One that never was in a mail here; the name has no encoded words
+    bool saveFile(TextView name, const DataBuffer& content, LogBase& log);
     // Its name may lead to a subdirectory, if that is there.
     bool saveRelatedItem(MimeMessage2& part, int index, LogBase& log);
 

@@ -113,25 +113,30 @@ bool _qvImap::talkFirst(TextView host, const ConnectionSettings& connection, con
     socket->setTcpNoDelay(true, log);
     socket->setKeepAlive(true);
     socket->logConnectionType(log);
-    m_talk.emplace(socket, static_cast<LineTalk::Listener*>(this), longestLine);
-    m_talk->setTimeoutMs(now.readTimeoutMs);
+    if (!useConnection(socket, io, log)) return false;
+    if (!now.startTls) return true;
 
+    const StringBuffer greeting = state.read([](auto& all) { return all.lastResponse; });
+    const bool isReady = command(ImapCommand("STARTTLS"), "startTlsResponse", io, log);
+    setLastResponse(greeting);
+    return isReady && socket->convertToTls(host, connection, now.readTimeoutMs, io, log);
+}
+
+bool _qvImap::useConnection(const Ref<Socket2>& socket, const SocketParams& io, LogBase& log) {
+    m_connection.change([&](auto& all) { all = socket; });
+    m_talk.emplace(socket, static_cast<LineTalk::Listener*>(this), longestLine);
+    m_talk->setTimeoutMs(settings.read([](auto& all) { return all.readTimeoutMs; }));
     ImapResultSet greeting;
     greeting.lines.resize(1);
+    const ImapLine& line = greeting.lines[0];
     addToSessionLog("----IMAP RESPONSE----\r\n", "");
     if (!receiveLine(greeting.lines[0], greeting, io, log)) {
         addToSessionLog("----ERROR----\r\n", "Connect Failed (3)");
         return fail(log, "Failed to get greeting.");
     }
     setLastResponse(greeting);
-    log.LogDataTrimmed("greeting", greeting.lines[0].text);
-    if (greeting.lines[0].text.beginsWithNoCase("* BYE")) return fail(log, "The server refuses to talk.");
-    if (!now.startTls) return true;
-
-    ImapResultSet answer;
-    const bool isReady = command(ImapCommand("STARTTLS"), answer, "startTlsResponse", io, log);
-    setLastResponse(greeting);
-    return isReady && socket->convertToTls(host, connection, now.readTimeoutMs, io, log);
+    log.LogDataTrimmed("greeting", line.text);
+    return !line.text.beginsWithNoCase("* BYE") || fail(log, "The server refuses to talk.");
 }
 
 void _qvImap::closeConnection(const SocketParams& io, LogBase& log) {

@@ -65,6 +65,7 @@ ImapTokens::Kind ImapTokens::next() {
             break;
         case literal: {
             const ImapLine::Literal& found = *literalAt(m_at);
+            m_literal = size_t(&found - m_line.literals.data());
             m_text = all.substr(found.begin, found.end - found.begin);
             m_at = found.end;
             break;

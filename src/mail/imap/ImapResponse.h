@@ -42,6 +42,8 @@ public:
     // `BODY[HEADER.FIELDS (Subject)]`.
     TextView text() const { return m_text; }
     bool isNil() const { return m_kind == atom && StringBuffer(m_text).equalsNoCase("NIL"); }
+    // Which one of its line it is: for those that went elsewhere
+    size_t literalIndex() const { return m_literal; }
     // The rest of the list whose "(" was read last, with the lists in it.
     void skipList();
     // The next token or list
@@ -54,7 +56,7 @@ private:
     const ImapLine::Literal* literalAt(size_t place) const;
 
     const ImapLine& m_line;
-    size_t m_at;
+    size_t m_at, m_literal = 0;
     Kind m_kind = end;
     TextView m_text;
     StringBuffer m_unescaped;
@@ -69,8 +71,8 @@ public:
     // Says of each literal, before it comes, where it goes: nowhere is into its line. The line is there up to the
     // literal.
     std::function<_qvOutput*(const ImapLine& line, uint64_t size)> literalTarget;
-    // Sees each line that is complete. True: it has all that it wants of it, and the line is not kept.
-    std::function<bool(ImapLine& line)> reader;
+    // Sees each line as soon as it is complete.
+    std::function<void(const ImapLine& line)> reader;
 
     // The line that ended the answer, or none.
     const ImapLine* getTaggedLine() const;

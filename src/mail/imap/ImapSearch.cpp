@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "json/Document.h"
+#include "mail/imap/ImapMsgSummary.h"
 #include "mail/imap/ImapSession.h"
 #include "text/EncodingConvert.h"
 #include "text/UnicodeInfo.h"
@@ -232,22 +233,12 @@ bool _qvImap::thread(TextView algorithm, TextView charset, TextView criteria, bo
 bool _qvImap::getAllUids(MessageNumbers& found, const SocketParams& io, LogBase& log) {
     if (!checkSelected(log)) return false;
     ImapResultSet answer;
-    answer.reader = [&](ImapLine& line) {
-        uint32_t number;
-        TextView rest;
-        if (!line.getNumbered(number, rest) || !StringBuffer(rest).beginsWithNoCase("FETCH ")) return false;
-        ImapTokens tokens(line, size_t(rest.data() - line.text.getString()) + 6);
-        if (tokens.next() != ImapTokens::open) return true;
-        while (tokens.next() == ImapTokens::atom) {
-            if (!StringBuffer(tokens.text()).equalsNoCase("UID")) {
-                tokens.skipValue();
-                continue;
-            }
-            tokens.next();
-            if (const uint32_t uid = StringBuffer(tokens.text()).uintValue()) found.push_back(uid);
-        }
-        return true;
-    };
+    ImapFetchReader reader(
+        answer,
+        [&](ImapMsgSummary&& message) {
+            if (message.uid) found.push_back(message.uid);
+        },
+        log);
     const bool success = exchange(ImapCommand("UID FETCH 1:* (FLAGS)", "FETCH"), answer, io, log);
     log.LogDataLong("numMessages", int64_t(found.size()));
     if (success && answer.isOK(false, log)) return true;

@@ -194,9 +194,24 @@ bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const Soc
     return true;
 }
 
+namespace {
+
+// What is left of an answer would pass for the next one.
+struct EndUnlessRead {
+    LineTalk& talk;
+    const int exceptions = std::uncaught_exceptions();
+    ~EndUnlessRead() {
+        if (std::uncaught_exceptions() > exceptions)
+            talk.connection().sockCloseNoLog(Socket2::Closing::abortive, pollOnce);
+    }
+};
+
+}  // namespace
+
 bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketParams& io, LogBase& log) {
     constexpr size_t most = size_t(1) << 30;
     size_t size = 0;
+    const EndUnlessRead end{*m_talk};  // also where memory runs out
     StringBuffer marker(answer.tag), idleMarker(m_idleTag);
     marker.appendChar(' ');
     idleMarker.appendChar(' ');
@@ -209,7 +224,7 @@ bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketPara
         }
         if (!receiveLine(line, answer, io, log))
             return failNoted("Failed to get next response line from IMAP server.", log);
-        if (line.isUntagged() && answer.reader && answer.reader(line)) continue;
+        if (line.isUntagged() && answer.reader) answer.reader(line);
 
         const bool isTagged = line.text.beginsWith(marker);
         const bool asksForMore = line.text.beginsWith("+");

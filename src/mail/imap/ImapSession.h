@@ -81,6 +81,8 @@ public:
 
     [[nodiscard]] bool connect(TextView host, const ConnectionSettings& connection, const SocketParams& io,
                                LogBase& log);
+    // Goes on over a connection that is there, whose server greets first.
+    [[nodiscard]] bool useConnection(const Ref<Socket2>& connection, const SocketParams& io, LogBase& log);
     // By the mechanism of the settings. The password may be an access token.
     [[nodiscard]] bool login(const XString& user, const XBurnAfterUsing& password, const SocketParams& io,
                              LogBase& log);

@@ -1,0 +1,262 @@
+#include "api/BinData.h"
+#include "api/StringBuilder.h"
+#include "io/FileSys.h"
+#include "mail/api/Email.h"
+#include "mail/api/Imap.h"
+#include "mail/api/ImapFields.h"
+#include "mail/api/MessageSet.h"
+#include "mail/email/PartFiles.h"
+#include "text/EncodingConvert.h"
+
+namespace quarvel {
+
+// Downloading
+
+static bool decodeAttachment(const StringBuffer& encoding, DataBuffer& bytes, LogBase& log) {
+    const bool isBase64 = encoding.equalsNoCase("base64");
+    if (!isBase64 && !encoding.equalsNoCase("quoted-printable")) return true;
+    std::string_view text = bytes.text();
+    // Some servers send the part's header in front.
+    if (isBase64 && text.find(':') != text.npos)
+        if (const size_t end = text.find("\r\n\r\n"); end != text.npos) text.remove_prefix(end + 4);
+    DataBuffer decoded;
+    if (!StringBuffer(text).decodeBinary(encoding, decoded, log))
+        return fail(log, isBase64 ? "Failed to decode from base64." : "Failed to decode from quoted-printable.");
+    bytes.takeDb(decoded);
+    return true;
+}
+
+template <class Own>
+bool ClsImap::fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, DataBuffer& out,
+                              Own own) {
+    return run(method, progress, [&](auto& io, auto& log) {
+        log.LogDataLong("attachIndex", index);
+        LogNull quiet;
+        if (own(quiet)) {
+            log.LogInfo("Attachment is already downloaded and available.");
+            return true;
+        }
+        ImapMessageId id;
+        ImapMsgPart attachment;
+        return ImapFields::getId(email, id, log) && ImapFields::getAttachment(email, index, attachment, log) &&
+               ImapMessages(m_session, io, log).fetchPart(id, attachment.partNumber, out) &&
+               decodeAttachment(attachment.encoding, out, log);
+    });
+}
+
+// In a directory it gets the name that it has in the mail.
+bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, ProgressEvent* progress) {
+    bool isDirectory = false;
+    bool isSaved = false;
+    DataBuffer bytes;
+    const auto own = [&](LogBase& log) {
+        isDirectory = FileSys::getFileType(path, log) == FileSys::directory;
+        isSaved = isDirectory && email.attachmentSize(index, log) > 0 && email.saveAttachedFile(index, path, log);
+        return isSaved;
+    };
+    if (!fetchAttachment("FetchAttachment", email, index, progress, bytes, own)) return false;
+    if (isSaved) return true;
+    MethodFrame frame(*this, "FetchAttachment", MethodFrame::waiting);
+    LogBase& log = frame.log();
+    log.LogDataX("saveToPath", path);
+    if (!isDirectory) return frame.finish(FileSys::writeFileDb(path, bytes, log));
+    StringBuffer name;
+    email.getHeaderField(ImapFields::nameOf("nm", index), name);
+    name.decodeMimeWordsIfPresent(log);
+    return frame.finish(PartFiles(path, true).saveFile(name, bytes, log));
+}
+
+bool ClsImap::FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress) {
+    return fetchAttachment("FetchAttachmentBytes", email, index, progress, out, [&](LogBase& log) {
+        StringBuffer type;
+        return email.fetchAttachmentData(index, out, type, log) && !out.isEmpty();
+    });
+}
+
+bool ClsImap::FetchAttachmentBd(ClsEmail& email, int index, ClsBinData& out, ProgressEvent* progress) {
+    DataBuffer bytes;
+    const bool success = FetchAttachmentBytes(email, index, bytes, progress);
+    out.replace(bytes);
+    return success;
+}
+
+bool ClsImap::FetchAttachmentString(ClsEmail& email, int index, const XString& charset, XString& out,
+                                    ProgressEvent* progress) {
+    bool isOwn = false;
+    DataBuffer bytes;
+    const auto own = [&](LogBase& log) {
+        isOwn = email.attachmentText(index, charset, false, out, log) && !out.isEmpty();
+        return isOwn;
+    };
+    _qvCharset known;
+    if (!known.setByName(charset)) {
+        MethodFrame frame(*this, "FetchAttachmentString", MethodFrame::waiting);
+        log().LogDataX("charset", charset);
+        return frame.finish(own(frame.log()) || fail(frame.log(), "Unrecognized charset."));
+    }
+    if (!fetchAttachment("FetchAttachmentString", email, index, progress, bytes, own)) return false;
+    if (isOwn) return true;
+    out.clear();
+    return out.appendFromCharsetDb(bytes, charset);
+}
+
+bool ClsImap::FetchAttachmentSb(ClsEmail& email, int index, const XString& charset, ClsStringBuilder& out,
+                                ProgressEvent* progress) {
+    XString text;
+    const bool success = FetchAttachmentString(email, index, charset, text, progress);
+    out.replace(text);
+    return success;
+}
+
+// What a mail tells of itself: in its fields, or by what it has
+
+static bool getField(ClsEmail& email, const StringBuffer& name, StringBuffer& value, LogBase& log) {
+    const bool isThere = email.getHeaderField(name, value);
+    value.trim();
+    if (isThere && !value.isEmpty()) return true;
+    StringBuffer missing(name);
+    missing.append(" header is not present or empty");
+    log.LogInfo(missing);
+    return false;
+}
+
+bool ClsImap::GetMailAttachFilename(ClsEmail& email, int index, XString& out) {
+    MethodFrame frame(*this, "GetMailAttachFilename", MethodFrame::waiting);
+    StringBuffer name;
+    if (getField(email, ImapFields::nameOf("nm", index), name, frame.log()))
+        out.setFromUtf8(name);
+    else
+        email.attachmentFilename(index, out, frame.log());
+    return frame.finish(!out.isEmpty());
+}
+
+int64_t ClsImap::GetMailAttachSize(ClsEmail& email, int index) {
+    MethodFrame frame(*this, "GetMailAttachSize", MethodFrame::waiting);
+    StringBuffer size;
+    return getField(email, ImapFields::nameOf("sz", index), size, frame.log())
+               ? size.int64Value()
+               : email.attachmentSize(index, frame.log());
+}
+
+int ClsImap::GetMailNumAttach(ClsEmail& email) {
+    MethodFrame frame(*this, "GetMailNumAttach", MethodFrame::waiting);
+    StringBuffer count;
+    return getField(email, "qvx-imap-numattach", count, frame.log()) ? count.intValue() : email.get_NumAttachments();
+}
+
+int64_t ClsImap::GetMailSize(ClsEmail& email) {
+    MethodFrame frame(*this, "GetMailSize", MethodFrame::waiting);
+    StringBuffer size;
+    return getField(email, "qvx-imap-totalSize", size, frame.log()) ? size.int64Value() : email.get_Size();
+}
+
+static void reduceFlag(const XString& flag, StringBuffer& out) {
+    out.setString(flag);
+    for (const char c : {'\\', '/', '"'}) out.removeCharOccurrences(uint8_t(c));
+    out.trim();
+}
+
+int ClsImap::GetMailFlag(ClsEmail& email, const XString& flag) {
+    MethodFrame frame(*this, "GetMailFlag", MethodFrame::waiting);
+    StringBuffer name, field("qvx-imap-"), value;
+    reduceFlag(flag, name);
+    field.append(name);
+    field.toLowerCase();
+    if (email.getHeaderField(field, value) && !value.isEmpty() && !field.equals("qvx-imap-flags"))
+        return value.equalsNoCase("YES");
+    if (!getField(email, "qvx-imap-flags", value, frame.log())) return 0;
+    ImapFlags flags;
+    flags.setFromText(value);
+    return flags.hasFlag(name);
+}
+
+// Flags on the server, and in the mail
+
+bool ClsImap::setFlag(TextView method, TextView set, bool uid, TextView flag, bool on, ProgressEvent* progress) {
+    return run(method, progress, [&](auto& io, auto& log) {
+        log.LogData("Flag", flag);
+        log.LogDataBool("Value", on);
+        if (!uid && set.view() == "0")
+            return fail(log, "Invalid sequence number. IMAP sequence numbers begin at 1 (not 0).");
+        return m_session.checkSelected(log) && ImapMessages(m_session, io, log).storeFlags(set, uid, on, flag);
+    });
+}
+
+bool ClsImap::SetFlag(uint32_t id, bool uid, const XString& flag, int value, ProgressEvent* progress) {
+    StringBuffer set, name;
+    set.appendUInt32(id);
+    reduceFlag(flag, name);
+    ImapMessages::completeFlag(name);
+    return setFlag("SetFlag", set, uid, name, value != 0, progress);
+}
+
+bool ClsImap::StoreFlags(uint32_t id, bool uid, const XString& flags, int value, ProgressEvent* progress) {
+    StringBuffer set;
+    set.appendUInt32(id);
+    return setFlag("StoreFlags", set, uid, flags, value != 0, progress);
+}
+
+bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, ProgressEvent* progress) {
+    return run("SetFlags", progress, [&](auto& io, auto& log) {
+        StringBuffer set, name(flag);
+        writeMessageSet(messages.getNumbers(), set);
+        if (set.isEmpty()) return (log.LogInfo("The message set is empty."), true);
+        ImapMessages::completeFlag(name);
+        return ImapMessages(m_session, io, log).storeFlags(set, messages.get_HasUids(), value != 0, name);
+    });
+}
+
+bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, ProgressEvent* progress) {
+    return run("SetMailFlag", progress, [&](auto& io, auto& log) {
+        ImapMessageId id;
+        if (!ImapFields::getId(email, id, log)) return fail(log, "Failed to get UID for email");
+        StringBuffer set, name;
+        set.appendUInt32(id.number);
+        reduceFlag(flag, name);
+        ImapMessages::completeFlag(name);
+        if (!m_session.checkSelected(log) ||
+            !ImapMessages(m_session, io, log).storeFlags(set, id.isUid, value != 0, name))
+            return false;
+        StringBuffer known;
+        email.getHeaderField("qvx-imap-flags", known);
+        ImapFlags flags;
+        flags.setFromText(known);
+        if (name.beginsWith("\\")) name.dataRw()[1] = char(toupper(name.charAt(1)));
+        if (value)
+            flags.addFlag(name);
+        else
+            flags.removeFlag(name);
+        ImapFields fields;
+        fields.addFlags(flags);
+        fields.setIn(email, log);
+        return true;
+    });
+}
+
+bool ClsImap::FetchFlags(uint32_t id, bool uid, XString& out, ProgressEvent* progress) {
+    return run("FetchFlags", progress, [&](auto& io, auto& log) {
+        ImapMsgSummary message;
+        if (!ImapMessages(m_session, io, log).fetchSummary({id, uid}, "(FLAGS)", message) || !message.hasFlags)
+            return false;
+        StringBuffer flags;
+        message.flags.toText(flags);
+        out.setFromUtf8(flags);
+        return true;
+    });
+}
+
+bool ClsImap::RefetchMailFlags(ClsEmail& email, ProgressEvent* progress) {
+    return run("RefetchMailFlags", progress, [&](auto& io, auto& log) {
+        ImapMessageId id;
+        ImapMsgSummary message;
+        if (!ImapFields::getId(email, id, log) ||
+            !ImapMessages(m_session, io, log).fetchSummary(id, "(FLAGS)", message) || !message.hasFlags)
+            return false;
+        ImapFields fields;
+        fields.addFlags(message.flags);
+        fields.setIn(email, log);
+        return true;
+    });
+}
+
+}  // namespace quarvel

@@ -1,0 +1,154 @@
+'use strict';
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { BinData, Email, Imap, MessageSet, StringBuilder } = require('../..');
+const { startDovecot } = require('./servers.js');
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+
+async function open(t, settings) {
+  const server = await startDovecot(t), imap = new Imap();
+  t.after(() => imap.Disconnect());
+  Object.assign(imap, { Port: server.port, ...settings });
+  assert.ok(imap.Connect('127.0.0.1') && imap.Login(server.user, server.password) && imap.SelectMailbox('Inbox'), imap.LastErrorText);
+  return { server, imap };
+}
+const set = (text, hasUids = true) => {
+  const messages = new MessageSet();
+  assert.ok(messages.FromCompactString(text));
+  return Object.assign(messages, { HasUids: hasUids });
+};
+const ends = (text) => text.replaceAll('\n', '\r\n');
+
+// With a sender's own private field, and lines that look like answers
+const plain = ends(`Subject: Tea
+From: Ann <ann@example.org>
+Date: Wed, 3 Mar 2021 10:11:12 GMT
+qvx-imap-uid: 99
+Content-Type: text/plain; charset=iso-8859-1; format=flowed
+Content-Transfer-Encoding: 8bit
+
+aaad OK done
+* 2 FETCH (FLAGS (\\Deleted))
+.
+Text`);
+function withAttachments() {
+  const mail = new Email();
+  Object.assign(mail, { Subject: 'Two files', From: 'ann@example.org', Body: 'See them.' });
+  mail.AddTo('', 'bob@example.org');
+  mail.AddStringAttachment2('../a/Grüße.txt', 'Grüße', 'utf-8');
+  mail.AddDataAttachment('b (1).bin', Buffer.from([0, 13, 10, 255]));
+  return mail;
+}
+
+test('stores mails and gives them back, byte for byte', async (t) => {
+  const { server, imap } = await open(t);
+  const date = '12-Feb-2021 07:30:00 +0000';
+  assert.ok(imap.AppendMime('Inbox', plain.replaceAll('\r\n', '\n')), imap.LastErrorText);
+  assert.ok(imap.AppendUid === 1 && imap.LastAppendedMime === plain && imap.UidValidity > 0);
+  assert.ok(imap.AppendMimeWithDateStr('Inbox', plain, 'Fri, 12 February 2021 08:30:00 +0100'));
+  assert.ok(imap.AppendMimeWithFlags('Inbox', plain, false, true, false, true));
+  assert.ok(imap.AppendMail('Inbox', withAttachments()) && !imap.AppendMime('missing', plain));
+  assert.match(imap.LastErrorText, /TRYCREATE/);
+
+  const bytes = new BinData(), text = new StringBuilder();
+  assert.ok(imap.FetchSingleBd(1, true, bytes), imap.LastErrorText);
+  assert.equal(bytes.GetString('utf-8'), `${plain}\r\n`);
+  assert.ok(imap.FetchSingleAsMimeSb(1, true, text) && text.GetAsString() === `${plain}\r\n`);
+  const read = execFileSync('curl', ['-s', '-u', `${server.user}:${server.password}`, `imap://127.0.0.1:${server.port}/INBOX;MAILINDEX=1`]);
+  assert.equal(read.toString(), `${plain}\r\n`);
+
+  const mail = imap.FetchSingle(2, true);
+  assert.deepEqual([mail.GetImapUid(), mail.GetHeaderField('qvx-imap-internaldate'), mail.GetHeaderField('qvx-imap-seen')], [2, date, 'YES']);
+  assert.match(imap.FetchFlags(3, false), /^\\Flagged \\Draft/);
+  assert.equal(imap.FetchSingle(9, true), null);
+  assert.match(imap.LastErrorText, /No email exists with the given UID/);
+  assert.ok(imap.FetchSingle(0, false) === null && imap.FetchSingleHeader(9, true) === null);
+
+  // From one server to another with its flags and its date, and without what we know of it here
+  assert.ok(imap.CreateMailbox('Copies') && imap.AppendMail('Copies', mail) && imap.SelectMailbox('Copies'));
+  assert.ok(imap.FetchSingle(1, false).GetHeaderField('qvx-imap-internaldate') === date && !imap.FetchSingleAsMime(1, false).includes('qvx-'));
+});
+
+test('fetches many, as far as there are any', async (t) => {
+  const { imap } = await open(t);
+  for (let i = 1; i < 6; ++i) assert.ok(imap.AppendMime('Inbox', plain.replace('Tea', `Tea ${i}`)));
+  imap.SetFlag(3, true, 'deleted', 1);
+  assert.ok(imap.Expunge() && imap.CheckForNewEmail());
+  const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject.at(-1)).join('');
+  const failed = new MessageSet(), fetched = new MessageSet();
+  for (const AutoDownloadAttachments of [true, false]) {
+    imap.AutoDownloadAttachments = AutoDownloadAttachments;
+    assert.equal(subjects(imap.FetchBundle(set('1:5'))), '1245');
+    assert.ok(imap.LastMethodSuccess);
+    assert.equal(imap.FetchBundleAsMime(set('2:3', false)).Count, 2);
+    assert.equal(subjects(imap.FetchSequence(2, 50)), '245');
+    assert.equal(imap.FetchSequenceAsMime(3, 9).Count, 2);
+    assert.equal(subjects(imap.FetchChunk(4, 3, failed, fetched)), '5');
+    assert.deepEqual([failed.ToCompactString(), fetched.ToCompactString()], ['5:6', '4']);
+  }
+  assert.ok(imap.FetchSequence(9, 1) === null && imap.FetchSequence(1, 0) === null && !imap.LastMethodSuccess);
+  const percentages = [];
+  imap.PercentDone = (percent) => void percentages.push(percent);
+  assert.equal(imap.FetchBundle(set('1:5')).MessageCount, 4);
+  assert.ok(percentages.length > 2 && percentages.at(-1) === 100);
+
+  for (const headers of [imap.FetchHeaders(set('4:5')), imap.FetchSequenceHeaders(3, 50), (await run(imap.FetchHeadersAsync(set('4:5')))).TaskSuccess && imap.FetchHeaders(set('3:4', false))]) {
+    assert.equal(subjects(headers), '45');
+    const mail = headers.GetEmail(0);
+    assert.deepEqual([mail.GetImapUid(), imap.GetMailSize(mail), imap.GetMailFlag(mail, 'Seen'), mail.Body], [4, plain.length + 4, 1, '']);
+  }
+});
+
+test('downloads single attachments', async (t) => {
+  const { imap } = await open(t);
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'imap-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  assert.ok(imap.AppendMail('Inbox', withAttachments()));
+  const mime = `Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nText\r\n--x\r\nContent-Type: application/pdf; name=a.pdf\r\n${
+    'Content-Disposition: attachment; filename="=?utf-8?Q?../../b=2Epdf?="'}\r\n\r\nPDF\r\n--x--`;
+  assert.ok(imap.AppendMime('Inbox', mime) && imap.CheckForNewEmail());
+  imap.AutoDownloadAttachments = false;
+  const bundle = imap.FetchBundle(set('1')), bytes = new BinData(), text = new StringBuilder();
+  for (const mail of [imap.FetchSingle(1, true), imap.FetchSingleHeader(1, false), bundle.GetEmail(0), imap.FetchHeaders(set('1')).GetEmail(0)]) {
+    assert.ok(mail.NumAttachments === 0 && imap.GetMailNumAttach(mail) === 2, imap.LastErrorText);
+    assert.equal(imap.GetMailAttachFilename(mail, 1), 'b (1).bin');
+    assert.ok(imap.FetchAttachmentBd(mail, 1, bytes), imap.LastErrorText);
+    assert.deepEqual(bytes.GetBinary(), Buffer.from([0, 13, 10, 255]));
+    assert.equal(imap.FetchAttachmentString(mail, 0, 'utf-8'), 'Grüße');
+    assert.ok(imap.FetchAttachmentSb(mail, 0, 'utf-8', text) && !imap.FetchAttachmentBd(mail, 2, bytes));
+  }
+  assert.equal(imap.FetchSingle(1, true).Body.trim(), 'See them.');
+  // The name comes from the sender.
+  const foreign = imap.FetchSingle(2, true);
+  assert.ok(imap.FetchAttachment(foreign, 0, folder) && imap.FetchAttachment(foreign, 0, path.join(folder, 'own.pdf')), imap.LastErrorText);
+  assert.deepEqual(fs.readdirSync(folder).sort(), ['b.pdf', 'own.pdf']);
+  assert.equal(fs.readFileSync(path.join(folder, 'b.pdf'), 'latin1'), 'PDF');
+  // What the mail has already is not fetched again.
+  imap.AutoDownloadAttachments = true;
+  const whole = imap.FetchSingle(1, true);
+  assert.ok(imap.Disconnect() && imap.FetchAttachmentBytes(whole, 1).length === 4 && imap.GetMailNumAttach(whole) === 2);
+});
+
+test('keeps flags on the server and in the mail', async (t) => {
+  const { imap } = await open(t);
+  imap.AppendSeen = false;
+  assert.ok(imap.AppendMime('Inbox', plain) && imap.AppendMime('Inbox', plain) && imap.CheckForNewEmail());
+  imap.PeekMode = true;
+  const mail = imap.FetchSingle(1, true), flags = () => imap.FetchFlags(1, true).split(' ').sort().join(' ');
+  assert.equal(imap.GetMailFlag(mail, '\\Seen'), 0);
+  assert.ok(imap.SetMailFlag(mail, 'flagged', 1) && imap.SetMailFlag(mail, '$Junk', 1), imap.LastErrorText);
+  assert.ok(imap.GetMailFlag(mail, 'flagged') && imap.GetMailFlag(mail, '$junk') && !imap.GetMailFlag(mail, 'junk'));
+  assert.equal(flags(), '$Junk \\Flagged');
+  assert.ok(imap.SetFlag(1, true, '\\Flagged', 0) && imap.StoreFlags(1, true, '\\Seen \\Answered', 1) && imap.SetFlags(set('1:2'), 'Draft', 1));
+  assert.ok(imap.RefetchMailFlags(mail) && mail.GetHeaderField('qvx-imap-answered') === 'YES' && !imap.GetMailFlag(mail, 'flagged'));
+  assert.equal(flags(), '$Junk \\Answered \\Draft \\Seen');
+  assert.ok(imap.SetFlag(1, true, 'Deleted', 1) && imap.Expunge());
+  assert.ok(!imap.RefetchMailFlags(mail) && mail.GetHeaderField('qvx-imap-answered') === 'YES');  // it is gone
+  assert.ok(!imap.SetFlag(0, false, 'Seen', 1));
+});
