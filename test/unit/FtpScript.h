@@ -22,6 +22,7 @@ public:
         std::string last = {};
         bool closes = false;  // the control connection, after the last reply
         int lastAfterMs = 0;
+        bool cutsData = false;  // the data connection, before anything goes over it
     };
     std::map<std::string, Answer> answers{{"FEAT", {"211 REST STREAM SIZE"}}, {"REST", {"350 OK"}}};
     std::string greeting = "220 Ready";
@@ -88,7 +89,9 @@ private:
             say(caller, answer.first, log);
             if (answer.data) {
                 const Ref<Socket2> data = dataListener.acceptNextConnectionHB(false, {}, 5000, io, log);
-                if (data && answer.data->empty()) {
+                if (data && answer.cutsData) {
+                    data->sockCloseNoLog(Socket2::Closing::quick, 10);
+                } else if (data && answer.data->empty()) {
                     DataBuffer got;
                     while (data->receiveBytes(65536, got, 5000, io, log)) {
                     }

@@ -281,6 +281,42 @@ TEST_F(FtpScriptTest, OnlyWhatWasSentIsUploaded) {
     EXPECT_TRUE(has(server.heard(), "APPE a"));
 }
 
+// Some servers refuse a file by ending the handshake of its data connection.
+TEST_F(FtpScriptTest, AFileRefusedByTlsIsLeftOut) {
+    engine.settings.dataProtection = "private";
+    engine.settings.quiet = true;
+    ASSERT_TRUE(connect()) << errors();
+    for (const char* last : {"553 No", "226 Done"}) {
+        server.answers["STOR"] = {.first = "150 Go", .data = "", .last = last, .cutsData = true};
+        EXPECT_FALSE(upload("a", "content"));
+        EXPECT_EQ(sent.skip, last[0] == '5') << errors();
+        EXPECT_TRUE(noop()) << errors();
+    }
+}
+
+TEST_F(FtpScriptTest, AFullDiskFailsADownload) {
+    ASSERT_TRUE(connect()) << errors();
+    struct Full : _qvOutput {
+        bool writeBytesRaw(const void*, size_t, const _qvIoParams&, LogBase&) override { return false; }
+    } full;
+    server.answers["RETR"] = {"150 Here", "content", "226 Done"};
+    _qvFtp2::Download download;
+    EXPECT_FALSE(engine.downloadToOutput("a", 0, full, download, io, log));
+    EXPECT_TRUE(has(errors(), "Failed to send received data to output."));
+    EXPECT_TRUE(noop()) << errors();
+}
+
+TEST_F(FtpScriptTest, SizesAreAskedInAnotherCharsetToo) {
+    ASSERT_TRUE(connect()) << errors();
+    server.answers["SIZE"] = {"550 None"};
+    server.answers["SIZE \xFC"] = {"213  7"};
+    StringBuffer size;
+    EXPECT_TRUE(engine.sizeCmd("ü", true, size, io, log)) << errors();
+    EXPECT_STREQ(size.getString(), "7");
+    EXPECT_FALSE(engine.sizeCmd("ü", false, size, io, log));
+    EXPECT_TRUE(engine.settings.commandCharset.equals("ansi"));
+}
+
 TEST_F(FtpScriptTest, ListingsAreTakenAsTheyCome) {
     server.answers["FEAT"] = {"211 MLST"};
     ASSERT_TRUE(connect()) << errors();

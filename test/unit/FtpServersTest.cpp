@@ -35,6 +35,9 @@ TEST_F(FtpServersTest, FilesGoBothWays) {
                 EXPECT_EQ(sent.finalStatus, 226);
                 EXPECT_TRUE(download("a b.txt") == content) << errors();
                 EXPECT_EQ(names(), "a b.txt ") << errors();
+                // This ends MODE Z, with the server too.
+                EXPECT_TRUE(engine.setTransferMode(true, true, true, io, log)) << errors();
+                EXPECT_TRUE(download("a b.txt") == content) << errors();
                 EXPECT_TRUE(upload("empty", "")) << errors();
                 EXPECT_EQ(download("empty"), "") << errors();
                 EXPECT_TRUE(engine.deleteFile("a b.txt", io, log) && engine.deleteFile("empty", io, log)) << errors();
@@ -173,6 +176,12 @@ TEST_F(FtpServersTest, ProxiesLeadToTheServer) {
     }
 }
 
+// A clock on which minutes pass during a transfer
+static uint32_t hurriedClock() {
+    static std::atomic<uint32_t> now{0};
+    return now += 5000;
+}
+
 TEST_F(FtpServersTest, PyftpdlibTakesAllOfIt) {
     std::filesystem::create_directory(folder + "home");
     const ServerProgram server([&](int at) {
@@ -187,6 +196,18 @@ TEST_F(FtpServersTest, PyftpdlibTakesAllOfIt) {
         const std::string content = numbers(500000);
         EXPECT_TRUE(upload("a", content) && download("a") == content) << errors();
         EXPECT_EQ(names(), "a ") << errors();
+        if (passive) {
+            // It answers NOOP during the transfer, others afterwards.
+            const auto clock = std::exchange(ProgressMonitor::clock, hurriedClock);
+            engine.settings.largeFileMeasures = true;
+            errors();
+            EXPECT_TRUE(upload("a", content) && download("a") == content);
+            ProgressMonitor::clock = clock;
+            const std::string said = errors();
+            EXPECT_NE(said.find("did nothing"), std::string::npos) << said;
+            StringBuffer reply;
+            EXPECT_TRUE(engine.syst(reply, io, log) && reply.beginsWith("UNIX")) << errors();
+        }
         QuarvelSysTime time, read;
         time.setFromUnixTime64(false, 1700000000);
         EXPECT_TRUE(engine.setRemoteFileDateTime(time, "a", io, log) && engine.getMdtm("a", read, io, log)) << errors();
