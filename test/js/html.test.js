@@ -132,7 +132,7 @@ test('HTML becomes text for reading', () => {
     ['Hello <b>world</b>,<br>\nyou', 'Hello world,\r\nyou'],
     ['a <a href="http://x.y">link</a>, b', 'a link, b', { SuppressLinks: true }],
     ['a <a HREF="x.html?a&amp;b">Next</a> b', 'a Next\r\n<x.html?a&b> b'],
-    ['a <a href="x.html">Next</a> b', 'a Next <x.html> b', { RightMargin: 0 }],
+    ['a <a href="x.html">Next<a> b', 'a Next <x.html> b', { RightMargin: 0 }],
     ['<a href="mailto:a@b.c">a@b.c</a> <a href="http://x.y">http://x.y</a>', 'a@b.c http://x.y'],
     ['one two three fourteen', 'one two\r\nthree\r\nfourteen', { RightMargin: 10 }],
     ['äöüäöüäöüäöüäöü x', 'äöüäöüäöüäö\r\nüäöü x', { RightMargin: 10 }],

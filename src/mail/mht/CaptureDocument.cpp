@@ -355,7 +355,7 @@ bool CaptureDocument::makeDocument(PageText page, const CapturePlace& place, Str
     const char* type = isXmlDocument(page.html) ? "text/xml" : "text/html";
     page.html = rewritePage(std::move(page.html), place, page.isDeclared ? "" : page.charset.view());
     writeDebugFile(settings.debugHtmlAfter, page.html);
-    if (m_source.isAborted(log)) return false;
+    if (m_source.isAborted(log)) return fail(log, "Aborted by the application.");
 
     Part root = MimeMessage2::createNewObject(), html;
     MimeMessage2* text = root.get();

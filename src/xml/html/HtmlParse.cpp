@@ -151,6 +151,7 @@ private:
         m_name.clear();
         for (char c : m_tag.name) m_name += char(asciiLower(uint8_t(c)));
         if (m_name.empty() || m_name[0] == '?') return true;
+        if (m_options.bareAnchorEnds && m_name == "a" && m_tag.attributes.empty()) m_tag.isEnd = true;
         handleTag(htmlKind(m_name));
         return true;
     }

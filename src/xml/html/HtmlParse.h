@@ -26,7 +26,8 @@ public:
     void undropTextFormattingTags() { setFormattingDropped(false); }
 
     bool dropCustomTags = false;
-    int namesCodePage = 0;  // what this one lacks is left out of names, which can't have references
+    bool bareAnchorEnds = false;  // "<a>" is a common mistake for "</a>"
+    int namesCodePage = 0;        // what this one lacks is left out of names, which can't have references
     HtmlReferences references;
 
 private:

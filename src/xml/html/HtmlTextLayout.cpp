@@ -211,6 +211,7 @@ void HtmlTextLayout::toText(TextView html, StringBuffer& out) const {
     _qvHtmlParse parser;
     parser.undropTagType("br");
     parser.dropTagType("span");
+    parser.bareAnchorEnds = true;
     parser.references.allNames = decodeHtmlEntities;
     parser.references.nbsp = {&hardSpace, 1};
     TextLayout layout(*this);
