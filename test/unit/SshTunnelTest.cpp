@@ -10,6 +10,7 @@
 #include "core/Logger.h"
 #include "crypto/pk/KeyHolder.h"
 #include "net/conn/Socket2.h"
+#include "ssh/client/TunnelServer.h"
 #include "ssh/transport/SshCarrier.h"
 #include "ssh/transport/SshLogin.h"
 #include "ssh/transport/SshTransport.h"
@@ -136,6 +137,53 @@ TEST_F(SshTunnelTest, TenShareOneWhileKeysAreRenewed) {
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(transport.reKey(io, log)) << errorsOf(log);
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(mirrored, 10);
+}
+
+TEST_F(SshTunnelTest, APortServesManyWhileOthersLookAndEndThem) {
+    start("RekeyLimit 1M");
+    const auto tunnel = makeRef<TunnelServer>();
+    tunnel->settings.change([&](TunnelServer::Settings& all) {
+        all.destHostname = "localhost";
+        all.destPort = echo->port;
+    });
+    tunnel->serve(first->getSshTunnel(), log);
+    int port = 0;
+    ASSERT_TRUE(tunnel->listen(port, settings, io, log)) << errorsOf(log);
+    std::atomic<int> mirrored{0};
+    std::atomic<bool> isOver{false};
+    std::thread onlooker([&] {
+        LogNull quiet;
+        for (StringBuffer xml; !isOver; xml.clear()) tunnel->appendStateXml(xml, quiet);
+    });
+    const auto connect = [&](Socket2& client) {
+        LogNull quiet;
+        return client.socket2Connect("127.0.0.1", port, false, settings, 20000, SocketParams(), quiet);
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&] {
+            _qvLogger own;
+            const auto client = makeRef<Socket2>();
+            if (connect(*client) && isMirrored(*client, 2'000'000, own)) ++mirrored;
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(mirrored, 8);
+
+    // Who is cut off sees that it was not the end.
+    for (int i = 0; i < 20; ++i) {
+        const auto client = makeRef<Socket2>();
+        DataBuffer got;
+        ASSERT_TRUE(connect(*client) && client->sendFewBytes("x", 20000, io, log) &&
+                    client->receiveBytes(1, got, 20000, io, log));
+        tunnel->disconnectClients(log);
+        EXPECT_FALSE(client->receiveBytes(1, got, 20000, io, log));
+        EXPECT_TRUE(io.found.fatal && !io.found.timedOut);
+    }
+    EXPECT_TRUE(tunnel->stopListening(log));
+    EXPECT_FALSE(connect(*makeRef<Socket2>()));
+    isOver = true;
+    onlooker.join();
+    tunnel->letGo();
 }
 
 TEST_F(SshTunnelTest, LeadsToAnotherServer) {

@@ -55,7 +55,8 @@ bool ClsSshTunnel::connect(const XString& hostname, int port, const ClsSsh* thro
     if (port == 0) port = 22;
     if (!(through ? connectThrough(*through, host, port, call) : connectTo(host, port, call))) return false;
     m_tunnel->tunnelLog.setVerbose(call.log().isVerbose());
-    return m_tunnel->serve(m_client.connection(), call.log());
+    m_tunnel->serve(m_client.connection(), call.log());
+    return true;
 }
 
 bool ClsSshTunnel::Connect(const XString& hostname, int port, ProgressEvent* progress) {

@@ -17,9 +17,9 @@ TunnelServer::~TunnelServer() = default;
 // What the application does
 
 bool TunnelServer::start(LogBase& log) {
-    m_wakeup ? m_wakeup->set() : void();
-    if (m_isRunning) return true;
     if (!m_wakeup) return fail(log, "Failed to start tunnel thread.");
+    m_wakeup->set();
+    if (m_isRunning) return true;
     try {
         std::thread([self = Ref(this)] { self->run(); }).detach();
     } catch (const std::system_error&) {
@@ -28,14 +28,13 @@ bool TunnelServer::start(LogBase& log) {
     return m_isRunning = true;
 }
 
-bool TunnelServer::serve(Ref<SshConnection> connection, LogBase& log) {
+void TunnelServer::serve(Ref<SshConnection> connection, LogBase& log) {
     const Turn turn(m_line, 0, SocketParams(), log);
-    if (!turn) return false;
+    if (!turn) return;
     tunnelLog.clearLog("SSH tunnel thread started");
     m_received = m_sent = 0;
     m_connection = std::move(connection);
-    m_isServing = true;
-    return start(log);
+    m_isServing = start(log);  // else the next listen tries again
 }
 
 bool TunnelServer::listen(int& port, const ConnectionSettings& where, const SocketParams& io, LogBase& log) {

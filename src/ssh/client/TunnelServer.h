@@ -38,7 +38,7 @@ public:
     QuarvelLog acceptLog, tunnelLog;
 
     // All new clients go through this connection.
-    bool serve(Ref<SshConnection> connection, LogBase& log);
+    void serve(Ref<SshConnection> connection, LogBase& log);
     // At the settings' ClientIpAddress. Port 0 lets the system choose; the port becomes the one that is listened on.
     bool listen(int& port, const ConnectionSettings& where, const SocketParams& io, LogBase& log);
     bool isListening() const { return m_isListening; }
