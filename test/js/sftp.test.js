@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const { randomBytes } = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
-const { BinData, SFtp, SFtpDir, SshKey, StringBuilder } = require('../..');
+const { BinData, SFtp, SFtpDir, Ssh, SshKey, StringBuilder } = require('../..');
 const { startProftpd, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -282,4 +282,33 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.equal(sftp.SyncTreeDownload(home, `${here}/down`, 0, true), false);
   assert.match(sftp.LastErrorText, /fromFilePath: .*\/big/);
   assert.doesNotMatch(sftp.LastErrorText, /a\.txt/);
+});
+
+test('SFtp finds its way to odd servers', async (t) => {
+  // One that hangs up when it is offered version 6
+  const program = path.join(fs.mkdtempSync('/tmp/sftp-'), 'server');
+  t.after(() => fs.rmSync(path.dirname(program), { recursive: true }));
+  fs.writeFileSync(program, `#!/bin/bash
+first=$(head -c 9 | base64)
+[ "$first" = AAAABQEAAAAG ] && exit
+(base64 -d <<< "$first"; cat) | /usr/lib/openssh/sftp-server\n`, { mode: 0o755 });
+  const server = await startSshd(t, [`Subsystem sftp ${program}`]), sftp = connect(t, server);
+  assert.equal(sftp.FileExists('/', true), -1);
+  assert.match(sftp.LastErrorText, /Must first have an open SFTP channel \(by calling InitializeSftp\)\./);
+  sftp.ForceV3 = false, sftp.MaxPacketSize = 1000;
+  assert.ok(sftp.InitializeSftp(), sftp.LastErrorText);
+  sftp.MaxPacketSize = 2000;
+  assert.deepEqual([sftp.ForceV3, sftp.ProtocolVersion, sftp.MaxPacketSize, sftp.FileExists('/', true)], [true, 3, 1000, 2]);
+  sftp.Disconnect();
+  sftp.MaxPacketSize = 2000;
+  assert.equal(sftp.MaxPacketSize, 2000);
+
+  // One behind another
+  const ssh = new Ssh(), key = new SshKey();
+  t.after(() => ssh.Disconnect());
+  key.FromOpenSshPrivateKey(fs.readFileSync(server.key, 'utf8'));
+  assert.ok(ssh.Connect('127.0.0.1', server.port) && ssh.AuthenticatePk(server.user, key), ssh.LastErrorText);
+  assert.ok(sftp.ConnectThroughSsh(ssh, 'localhost', server.port) && sftp.AuthenticatePk(server.user, key), sftp.LastErrorText);
+  assert.ok(sftp.InitializeSftp() && sftp.DownloadFileByName(program, `${program}2`), sftp.LastErrorText);
+  assert.ok(fs.readFileSync(program).equals(fs.readFileSync(`${program}2`)));
 });

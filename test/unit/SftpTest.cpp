@@ -1,10 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "ScriptedSftpServer.h"
+#include "TempFolder.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
 #include "ssh/sftp/SftpListing.h"
-#include "ssh/sftp/SftpTransfers.h"
+#include "ssh/sftp/SftpTrees.h"
 
 using namespace quarvel;
 
@@ -19,10 +20,9 @@ std::string pattern(size_t size) {
     return text;
 }
 
-class SftpTest : public testing::Test {
+class SftpTest : public TempFolder {
 protected:
     const SocketParams io;
-    LogNull log;
 
     bool start(ScriptedSftpServer& server) { return server.session->initialize(3, io, log); }
     SftpTransfers transfers(ScriptedSftpServer& server) { return {*server.session, {}, io, log}; }
@@ -209,4 +209,40 @@ TEST_F(SftpTest, ListingsTakeTheNamesThatAreWanted) {
     EXPECT_EQ(entries[1].filename.view(), "ü.txt");
     names.shorten(1);
     EXPECT_FALSE(loadSshFxpName(ByteReader(names.bytes()), 3, "", filter, entries, count, log));
+}
+
+TEST_F(SftpTest, NamesFromTheServerStayInTheirDirectory) {
+    ScriptedSftpServer server("content");
+    ASSERT_TRUE(start(server));
+    bool isListed = false;
+    server.answers = [&](const Request& request) {
+        if (request.type == SftpMessage::openDir) {
+            DataBuffer handle;
+            packSshCString("d1", handle);
+            server.say(SftpMessage::handle, request.id, handle);
+        } else if (request.type == SftpMessage::readDir && !std::exchange(isListed, true)) {
+            DataBuffer names;
+            packSshUint32(6, names);
+            for (const char* name : {"../x", "..\\x", "/tmp/x", "", "sub/x", "good"}) {
+                packSshCString(name, names);
+                packSshCString("", names);
+                packSshUint32(SFtpFileAttr::hasPermissions, names);
+                packSshUint32(0100644, names);
+            }
+            server.say(SftpMessage::name, request.id, names);
+        } else if (request.type == SftpMessage::readDir) {
+            server.sayStatus(request.id, SftpStatus::eof);
+        } else {
+            return false;
+        }
+        return true;
+    };
+    std::string done;
+    SftpTrees::Settings settings;
+    settings.done = [&](TextView path) { done += std::string(path.view()) + ' '; };
+    write("outside", "");
+    EXPECT_TRUE(SftpTrees(*server.session, settings, io, log).syncTreeDownload("/", XString(folder + "in"), 0, true));
+    EXPECT_EQ(done, "good ");
+    EXPECT_EQ(read("in/good"), "content");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
 }

@@ -11,8 +11,7 @@ namespace quarvel {
 // Properties
 
 void ClsSFtp::put_MaxPacketSize(int size) {
-    const Ref<SftpSession> session = this->session();
-    if (!session || session->hasEnded()) m_maxPacketSize = std::max(size, 256);
+    if (!isInitialized()) m_maxPacketSize = std::max(size, 256);
 }
 
 void ClsSFtp::put_UploadChunkSize(int size) {
@@ -69,9 +68,15 @@ Ref<SshConnection> ClsSFtp::checkConnected(LogBase& log) const {
     return connection;
 }
 
-// The server's DISCONNECT, if there was one, is kept.
-void ClsSFtp::dropConnection(LogBase& log) {
-    if (!m_client.handleLostConnection(m_client.connection(), log)) m_client.disconnect(log);
+bool ClsSFtp::isInitialized() const {
+    const Link link = m_link.snapshot();
+    return link.session && !link.session->hasEnded() && link.connection == m_client.connection();
+}
+
+// The server's DISCONNECT, if there was one, is kept. So is a new connection that somebody has made meanwhile.
+void ClsSFtp::dropConnection(const Ref<SshConnection>& connection, LogBase& log) {
+    if (!m_client.handleLostConnection(connection, log) && m_client.connection() == connection)
+        m_client.disconnect(log);
 }
 
 // What a user copies from elsewhere
@@ -160,9 +165,7 @@ bool ClsSFtp::initSftp(bool& endedInstead, PeerCall& call) {
         return fail(log,
                     "Not yet authenticated.  Call AuthenticatePw or AuthenticatePk prior to calling InitialilzeSftp.  "
                     "Make sure the authenticate method returns a success status.");
-    const Link link = m_link.snapshot();
-    if (link.session && link.connection == connection && !link.session->hasEnded())
-        return fail(log, "InitializeSftp was already called once for this connection.");
+    if (isInitialized()) return fail(log, "InitializeSftp was already called once for this connection.");
 
     const auto serverIs = [&](const char* name) { return server.identifier.containsNoCase(name); };
     if (serverIs("VShell_3")) {
@@ -190,7 +193,7 @@ bool ClsSFtp::initSftp(bool& endedInstead, PeerCall& call) {
         endedInstead = call.io.found.sshChannelEof || call.io.found.sshChannelClosed;
         session->end(log);
         // A server that is silent or talks nonsense will not be better for a second question.
-        if (!endedInstead) dropConnection(log);
+        if (!endedInstead) dropConnection(connection, log);
         return false;
     }
     m_protocolVersion = session->version();

@@ -183,7 +183,8 @@ private:
     }
     Ref<SshConnection> checkConnected(LogBase& log) const override;
     void applySettings(SftpSession& session) const;
-    void dropConnection(LogBase& log);
+    void dropConnection(const Ref<SshConnection>& connection, LogBase& log);
+    bool isInitialized() const;
     void forgetSession();
     bool initSftp(bool& endedInstead, PeerCall& call);
     Ref<SftpSession> openSession(const Ref<SshConnection>& connection, SftpSession::Server& server, PeerCall& call);

@@ -16,10 +16,10 @@ ClsSFtp::Call::~Call() {
 }
 
 bool ClsSFtp::Call::begin() {
-    const Ref<SshConnection> connection = m_object.checkConnected(log());
-    if (!connection) return false;
+    m_connection = m_object.checkConnected(log());
+    if (!m_connection) return false;
     const Link link = m_object.m_link.snapshot();
-    if (!link.session || link.connection != connection || link.session->hasEnded())
+    if (!link.session || link.connection != m_connection || link.session->hasEnded())
         return fail(log(), "Must first have an open SFTP channel (by calling InitializeSftp).");
     if (!takeTurn(m_object.m_turn)) return false;
     if (link.session->hasEnded()) return fail(log(), "The SFTP session has ended.");
@@ -31,7 +31,7 @@ bool ClsSFtp::Call::begin() {
 bool ClsSFtp::Call::finish(bool success) {
     if (m_session) {
         m_object.m_lastStatus.change([&](auto& status) { status = m_session->lastStatus.snapshot(); });
-        if (m_session->hasEnded()) m_object.dropConnection(log());
+        if (m_session->hasEnded()) m_object.dropConnection(m_connection, log());
     }
     m_isFinished = true;
     return PeerCall::finish(success);

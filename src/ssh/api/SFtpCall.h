@@ -27,6 +27,7 @@ public:
 
 private:
     ClsSFtp& m_object;
+    Ref<SshConnection> m_connection;
     Ref<SftpSession> m_session;
     bool m_isFinished = false;
 };
