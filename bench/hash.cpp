@@ -14,7 +14,7 @@
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/hash/PasswordKeys.h"
-#include "crypto/hash/ZipCrc.h"
+#include "crypto/hash/ZipCrcEngine.h"
 
 using namespace quarvel;
 

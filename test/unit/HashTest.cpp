@@ -19,7 +19,7 @@
 #include "crypto/hash/PasswordKeys.h"
 #include "crypto/hash/Poly1305.h"
 #include "crypto/hash/WithDigest.h"
-#include "crypto/hash/ZipCrc.h"
+#include "crypto/hash/ZipCrcEngine.h"
 #include "io/DataSource.h"
 
 using namespace quarvel;
@@ -165,10 +165,12 @@ TEST(Hash, Crc32) {
     const std::string file = testing::TempDir() + "hash-test-" + std::to_string(getpid());
     std::ofstream(file, std::ios::binary) << "123456789";
     path.setFromUtf8(file.c_str());
-    EXPECT_EQ(ZipCRC::fileCRC(path, nullptr, log), 0xCBF43926);
+    uint32_t ofFile;
+    EXPECT_TRUE(ZipCRC::fileCRC(path, ofFile, nullptr, log));
+    EXPECT_EQ(ofFile, 0xCBF43926);
     std::remove(file.c_str());
     path.setFromUtf8("/nowhere/at/all");
-    EXPECT_EQ(ZipCRC::fileCRC(path, nullptr, log), 0U);
+    EXPECT_FALSE(ZipCRC::fileCRC(path, ofFile, nullptr, log));
     EXPECT_NE(log.text.find("Failed to open file data source."), std::string::npos) << log.text;
 
     uint16_t verdict = 7;

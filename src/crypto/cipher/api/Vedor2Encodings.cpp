@@ -3,7 +3,7 @@
 #include "compress/Bzip2.h"
 #include "core/MethodFrame.h"
 #include "crypto/cipher/api/Vedor2.h"
-#include "crypto/hash/ZipCrc.h"
+#include "crypto/hash/ZipCrcEngine.h"
 #include "crypto/random/Random.h"
 #include "io/FileDataSource.h"
 #include "io/FileSys.h"

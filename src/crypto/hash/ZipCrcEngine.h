@@ -23,8 +23,7 @@ public:
     // The verdict is 1 for what looks like binary data and 0 for text, as zip notes it; it stays as it was when
     // there are no bytes.
     static uint32_t bufferCRC(const void* data, size_t size, uint16_t* verdict = nullptr);
-    // 0 also when the file cannot be read: the log then says why.
-    static uint32_t fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log);
+    [[nodiscard]] static bool fileCRC(const XString& path, uint32_t& crc, ProgressMonitor* monitor, LogBase& log);
 
 private:
     uint32_t m_crc = 0;

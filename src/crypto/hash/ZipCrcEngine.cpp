@@ -1,4 +1,4 @@
-#include "crypto/hash/ZipCrc.h"
+#include "crypto/hash/ZipCrcEngine.h"
 
 #include <vector>
 
@@ -16,18 +16,20 @@ uint32_t ZipCRC::bufferCRC(const void* data, size_t size, uint16_t* verdict) {
     return crc32(0, data, size);
 }
 
-uint32_t ZipCRC::fileCRC(const XString& path, ProgressMonitor* monitor, LogBase& log) {
+bool ZipCRC::fileCRC(const XString& path, uint32_t& crc, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "fileCRC");
+    crc = 0;
     _qvFileDataSource source;
-    if (!source.openDataSourceFile(path, log)) return 0;
+    if (!source.openDataSourceFile(path, log)) return false;
     source.computeCrc = true;
     source.progressByCount = true;
     std::vector<uint8_t> buffer(65536);
     for (bool end = false; !end;) {
         size_t count = 0;
-        if (!source.readSource(buffer.data(), buffer.size(), count, end, monitor, 0, log)) return 0;
+        if (!source.readSource(buffer.data(), buffer.size(), count, end, monitor, 0, log)) return false;
     }
-    return source.getCrc32();
+    crc = source.getCrc32();
+    return true;
 }
 
 }  // namespace quarvel
