@@ -6,8 +6,6 @@ namespace quarvel {
 
 namespace {
 
-constexpr int refusingGreeting = 200, authFailed = 201;  // reasons of our own, beside those of ConnectFailReason
-
 bool allowsOnlyTls13(int protocol) { return tlsVersionRange(protocol).lowest == TlsVersion::tls13; }
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include "core/Guarded.h"
 #include "ftp/DownloadSize.h"
 #include "ftp/FtpControl.h"
-#include "ftp/listing/FtpListing.h"
 #include "ftp/FtpSettings.h"
+#include "ftp/listing/FtpListing.h"
 #include "io/PerformanceMon.h"
 #include "net/transport/tls/TlsSessionInfo.h"
 
@@ -47,15 +47,17 @@ public:
     std::atomic<uint32_t> uploadTransferRate{0}, downloadTransferRate{0};  // bytes per second
     void getLastReply(StringBuffer& out) const { m_control.getLastReply(out); }
     void getSessionLog(StringBuffer& out) const { m_control.getSessionLog(out); }
-    void clearSessionLog() { m_control.clearSessionLog(); }
+    void setSessionLog(TextView text) { m_control.setSessionLog(text); }
+    void clearSessionLog() { setSessionLog(""); }
     // Null without one. Asking it changes nothing, and closing it ends what waits for it.
     Ref<Socket2> controlConnection() const { return m_control.connection(); }
     bool isConnected() const { return m_control.isConnected(); }
 
     // The session
 
-    // Connects, reads the greeting and starts TLS, as the settings say. io.found.connectFailReason is 200 after a
-    // greeting that refuses and 201 where AUTH failed.
+    // Connects, reads the greeting and starts TLS, as the settings say. These reasons of a failure stand in
+    // io.found.connectFailReason, beside those of every connection.
+    static constexpr int refusingGreeting = 200, authFailed = 201;
     [[nodiscard]] bool ftpConnect(const SocketParams& io, LogBase& log);
     // The same to an FTP proxy, which then is told of the server by loginProxy.
     [[nodiscard]] bool ProxyConnect(TextView host, int port, const SocketParams& io, LogBase& log);
@@ -78,6 +80,9 @@ public:
     [[nodiscard]] bool simpleCommand(TextView command, TextView argument, int lowest, int highest, FtpReply& reply,
                                      const SocketParams& io, LogBase& log);
     [[nodiscard]] bool changeRemoteDir(TextView path, const SocketParams& io, LogBase& log);
+    // Back to where this directory was entered from: ".." is another one behind a link. Where the server doesn't tell
+    // directories, before is empty.
+    [[nodiscard]] bool leaveDirectory(const StringBuffer& before, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool createRemoteDir(TextView path, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool removeRemoteDir(TextView path, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool deleteFile(TextView path, const SocketParams& io, LogBase& log);
@@ -159,6 +164,7 @@ public:
 
     // The last listing. Fresh is one of the current directory for settings.listPattern.
     const FtpListing& dirCache() const { return m_listing; }
+    FtpListingFormat listingFormat() const { return m_listingFormat; }
     bool isDirCacheFresh() const;
     void clearDirCache() { m_listingIsFresh = false; }
     // Fetches it unless it is fresh.

@@ -233,6 +233,7 @@ void _qvFtp2::parseListing(TextView command, const Listing& listing, LogBase& lo
     const std::vector<std::string_view> lines = linesOf(listing.text);
     QuarvelSysTime now;
     now.getCurrentLocal();
+    m_listingFormat = FtpListingFormat::common;
     const ListingReader in{lines, now, m_listing, listing.filter, m_server.bsd44};
     if (command.view() == "MLSD" && !listing.text.contains("IC Control#")) {
         if (isLoud(log)) {
@@ -257,22 +258,27 @@ bool _qvFtp2::probeEntry(qvFileInfo& entry, const SocketParams& io, LogBase& log
     if (entry.path.equals(".") || entry.path.equals("..")) return entry.isDirectory = true;
     LogContextExitor context(log, "probeEntry", isLoud(log));
     const bool wasFresh = m_listingIsFresh;
-    StringBuffer before, after;
-    const bool hasPwd = pwd(before, io, log);
+    StringBuffer before;
+    if (!pwd(before, io, log)) before.clear();
     FtpReply reply;
     if (!simpleCommand("CWD", entry.path, 200, 299, reply, io, log)) {
         entry.isRegularFile = reply.isRefusal();
         return entry.isRegularFile;
     }
     entry.isDirectory = true;
-    // Behind a link, ".." is another directory.
-    m_listingIsFresh = false;
-    const bool wentUp = simpleCommand("CWD", "..", 200, 299, reply, io, log);
-    const bool isBack = wentUp && (!hasPwd || (pwd(after, io, log) && after.equalsSb(before)));
-    if (!isBack && (!hasPwd || !simpleCommand("CWD", before, 200, 299, reply, io, log)))
-        return fail(log, "Failed to return to the directory before.");
+    if (!leaveDirectory(before, io, log)) return false;
     m_listingIsFresh = wasFresh;
     return true;
+}
+
+bool _qvFtp2::leaveDirectory(const StringBuffer& before, const SocketParams& io, LogBase& log) {
+    m_listingIsFresh = false;
+    FtpReply reply;
+    StringBuffer after;
+    const bool wentUp = simpleCommand("CWD", "..", 200, 299, reply, io, log);
+    if (wentUp && (before.isEmpty() || (pwd(after, io, log) && after.equalsSb(before)))) return true;
+    return (!before.isEmpty() && simpleCommand("CWD", before, 200, 299, reply, io, log)) ||
+           fail(log, "Failed to return to the directory before.");
 }
 
 bool _qvFtp2::buildXmlDirListing(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log) {

@@ -54,8 +54,8 @@ bool FtpControl::isConnected() const {
 
 void FtpControl::getLastReply(StringBuffer& out) const { out = m_lastReply.snapshot(); }
 void FtpControl::getSessionLog(StringBuffer& out) const { out = m_sessionLog.snapshot(); }
-void FtpControl::clearSessionLog() {
-    m_sessionLog.change([](StringBuffer& text) { text.clear(); });
+void FtpControl::setSessionLog(TextView text) {
+    m_sessionLog.change([&](StringBuffer& all) { all.setString(text); });
 }
 void FtpControl::note(TextView text) {
     if (m_settings.keepSessionLog) m_sessionLog.change([&](StringBuffer& all) { all.append(text); });

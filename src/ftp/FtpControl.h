@@ -23,7 +23,8 @@ public:
     bool isConnected() const;
     void getLastReply(StringBuffer& out) const;
     void getSessionLog(StringBuffer& out) const;
-    void clearSessionLog();
+    void setSessionLog(TextView text);
+    void clearSessionLog() { setSessionLog(""); }
 
     // The connection, which may still have to connect. Its server owes a greeting.
     void use(Ref<Socket2> connection);

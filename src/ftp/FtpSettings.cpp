@@ -11,7 +11,8 @@ void FtpSettings::takeChanges(const FtpSettings& before, const FtpSettings& afte
     };
     take(&FtpSettings::passive, &FtpSettings::passiveUseHostAddr, &FtpSettings::useEpsv, &FtpSettings::binary,
          &FtpSettings::restartNext, &FtpSettings::nextDownloadStart, &FtpSettings::allocateSize,
-         &FtpSettings::progressMonSize, &FtpSettings::allowMlsd);
+         &FtpSettings::progressMonSize, &FtpSettings::allowMlsd, &FtpSettings::ssl, &FtpSettings::authTls,
+         &FtpSettings::authSsl);
     for (StringBuffer FtpSettings::*charset : {&FtpSettings::commandCharset, &FtpSettings::dirListingCharset})
         if (!(before.*charset).equalsSb(after.*charset)) this->*charset = after.*charset;
 }

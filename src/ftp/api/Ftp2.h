@@ -203,7 +203,6 @@ public:
     bool GetSizeStrByName(const XString& name, XString& out, ProgressEvent* progress);
 
     // Whole listings (Ftp2Lists.cpp)
-    bool DirTreeXml(XString& xml, ProgressEvent* progress);
     bool GetTextDirListing(const XString& pattern, XString& listing, ProgressEvent* progress);
     bool GetXmlDirListing(const XString& pattern, XString& xml, ProgressEvent* progress);
     bool NlstXml(const XString& pattern, XString& xml, ProgressEvent* progress);
@@ -233,6 +232,7 @@ public:
     bool CreatePlan(const XString& localDir, XString& plan, ProgressEvent* progress);
     int DeleteMatching(const XString& pattern, ProgressEvent* progress);
     bool DeleteTree(ProgressEvent* progress);
+    bool DirTreeXml(XString& xml, ProgressEvent* progress);
     bool DownloadTree(const XString& localRoot, ProgressEvent* progress);
     int MGetFiles(const XString& remotePattern, const XString& localDir, ProgressEvent* progress);
     int MPutFiles(const XString& pattern, ProgressEvent* progress);
@@ -247,6 +247,7 @@ public:
 
 private:
     class Call;  // Ftp2Call.h: the frame of all who talk to the server
+    class TreeCall;
 
     struct Choices {
         FtpSettings session;  // but for the password
@@ -286,6 +287,34 @@ private:
         text.change([&](XString& kept) { kept = value; });
     }
     void forgetLogin(bool alsoConnect = false);
+
+    template <class Work>
+    bool run(const char* method, ProgressEvent* progress, Work work);  // Ftp2Call.h
+    bool connectLogin(Call& call, bool connect, bool login);
+    bool connectOnce(Call& call);
+    bool loginOnce(Call& call);
+    bool connectMethod(const char* method, bool connect, bool login, ProgressEvent* progress);
+    void autoFixSettings(Call& call);
+    bool setRemoteFileDateTime(Call& call, const QuarvelSysTime& time, const XString& path);
+
+    const qvFileInfo* findEntry(Call& call, int index, bool& isListed);
+    bool getEntryText(const char* method, int index, StringBuffer qvFileInfo::*field, XString& out,
+                      ProgressEvent* progress);
+    bool getEntryTime(const char* method, int index, FileTime64 qvFileInfo::*field, QuarvelSysTime& out,
+                      ProgressEvent* progress);
+    bool getTimeByName(const char* method, const XString& name, FileTime64 qvFileInfo::*field, QuarvelSysTime& out,
+                       ProgressEvent* progress);
+    int64_t getSize(Call& call, int index);
+    int64_t getSize64ByName(Call& call, const XString& name);
+
+    template <class Fetch>
+    bool fetchText(const char* method, const XString& pattern, XString& out, ProgressEvent* progress, Fetch fetch);
+    bool putTree(const char* method, const XString& localDir, int mode, bool recurse, bool previewOnly,
+                 ProgressEvent* progress);
+    bool download(Call& call, const XString& remotePath, _qvOutput& out);
+    bool upload(Call& call, const XString& remotePath, std::span<const uint8_t> bytes);
+    bool append(Call& call, const XString& remotePath, std::span<const uint8_t> bytes);
+    bool autoGetSizeForProgress(Call& call, const XString& name, int64_t& size);
 
     Guarded<Choices> m_choices;
     Guarded<XString> m_syncedFiles, m_syncPreview;

@@ -183,7 +183,11 @@ FtpListingFormat parseDirListing(const ListingReader& in, bool quiet, LogBase& l
         if (!format.recognizes(in.lines)) continue;
         if (!quiet) log.LogInfo(format.name);
         format.populate(in);
-        return format.populate == populateFromOpenVms ? FtpListingFormat::openVms : FtpListingFormat::other;
+        return format.populate == populateFromOpenVms ? FtpListingFormat::openVms
+               : format.populate == populateFromUnix || format.populate == populateFromType1 ||
+                       format.populate == populateFromSimpleFilePaths
+                   ? FtpListingFormat::common
+                   : FtpListingFormat::other;
     }
     log.LogError("Unrecognized directory listing");
     return FtpListingFormat::other;

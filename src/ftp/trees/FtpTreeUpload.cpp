@@ -1,0 +1,260 @@
+#include "ftp/trees/FtpTreeUpload.h"
+
+#include "io/FileList.h"
+#include "io/SyncRule.h"
+
+namespace quarvel {
+
+namespace {
+
+struct Mode {
+    const char* description;
+    SyncRule rule;
+};
+constexpr Mode modes[] = {
+    {"mode 0: Upload all files.", {.all = true}},
+    {"mode 1: Upload only missing files.", {.missing = true}},
+    {"mode 2: Upload missing and newer files.", {.missing = true, .newer = true}},
+    {"mode 3: Upload only newer (already existing) files.", {.newer = true}},
+    {"mode 4: Upload missing or files with size differences.", {.missing = true, .otherSize = true}},
+    {"mode 5: Upload missing, newer, or files with size differences.",
+     {.missing = true, .newer = true, .otherSize = true}},
+};
+constexpr SyncRule takesAll{.all = true};
+
+// A listing often leaves out the seconds, or the time of day. Our time is cut to the same before the two are compared.
+int64_t cutToPrecision(int64_t ours, const FileTime64& listed) {
+    QuarvelSysTime theirs, local;
+    listed.toSystemTime(theirs);
+    theirs.toLocalTime();
+    if (!listed.m_fromUnknownTimezone || theirs.second) return ours;
+    FileTime64(ours).toSystemTime(local);
+    local.toLocalTime();
+    local.second = 0;
+    if (!theirs.hour && !theirs.minute) local.hour = local.minute = 0;
+    return local.getUnixTime64();
+}
+
+struct LocalFolder {
+    std::vector<std::pair<std::string, platform::FileStatus>> files;
+    std::vector<std::string> folders;
+};
+
+// In the order of their names. Links to directories, devices and FIFOs are left out.
+bool listLocal(const FtpWalk& walk, const std::string& path, LocalFolder& out) {
+    _qvFindFile found;
+    if (!found.openDirAll(path, walk.log)) return false;
+    while (found.findNext()) {
+        if (found.isDirectory()) {
+            if (!found.isLink() && !walk.patterns.skipDirectory(found.name())) out.folders.emplace_back(found.name());
+        } else if (found.status().isRegular() && !walk.patterns.skipFile(found.name())) {
+            out.files.emplace_back(found.name(), found.status());
+        }
+    }
+    return true;
+}
+
+class Upload {
+public:
+    Upload(const FtpWalk& walk, const FtpTreeUpload& how, const SyncRule& rule)
+        : m_walk(walk), m_how(how), m_rule(rule) {}
+
+    bool run(const std::string& root) {
+        StringBuffer base;
+        if (!m_walk.engine.pwd(base, m_walk.io, m_walk.log)) return false;
+        base.replaceChar('\\', '/');
+        m_base = m_current = base.getString();
+        m_walk.log.LogData("initialCurrentRemoteDir", m_base);
+        m_usesRelativePaths = m_walk.engine.state.read([](auto& all) { return all.greeting.contains("WS_FTP"); });
+        if (m_usesRelativePaths) m_walk.log.LogInfo("Detected WS_FTP server, using relative paths..");
+        const bool success = uploadFolder(root, m_base, 0);
+        if (!m_usesRelativePaths && m_walk.engine.isConnected() && !m_how.plan &&
+            !m_walk.engine.changeRemoteDir(m_base, m_walk.io, m_walk.log))
+            m_walk.log.LogInfo("Failed to return to the remote directory where this began.");
+        return success;
+    }
+
+private:
+    static std::string below(const std::string& folder, const std::string& name) {
+        return folder + (folder.ends_with('/') ? "" : "/") + name;
+    }
+    // The path from a folder to one in it; nothing for another.
+    static std::string_view pathInside(std::string_view folder, std::string_view path) {
+        if (!path.starts_with(folder)) return {};
+        path.remove_prefix(folder.size());
+        if (!folder.ends_with('/') && !path.starts_with('/')) return {};
+        while (path.starts_with('/')) path.remove_prefix(1);
+        return path;
+    }
+
+    bool changeTo(const std::string& remote) {
+        if (remote == m_current) return true;
+        std::string_view path = remote;
+        if (m_usesRelativePaths) {
+            path = pathInside(m_current, remote);
+            if (path.empty()) {
+                if (!m_walk.engine.changeRemoteDir(m_base, m_walk.io, m_walk.log)) return failedDir(m_base, "1");
+                m_current = m_base;
+                path = pathInside(m_base, remote);
+            }
+        }
+        if (!path.empty() && !m_walk.engine.changeRemoteDir(path, m_walk.io, m_walk.log)) return failedDir(remote, "2");
+        m_current = remote;
+        return true;
+    }
+    bool failedDir(const std::string& remote, const char* number) const {
+        m_walk.log.LogError(std::string("ChangeRemoteDir failed (") + number + ")");
+        m_walk.log.LogData("dir", remote);
+        return false;
+    }
+
+    // One that is there already refuses; one that is really missing fails when it is entered.
+    bool make(const std::string& remote) {
+        if (m_how.plan) return writeStep("d,", remote);
+        const std::string_view path = m_usesRelativePaths ? pathInside(m_current, remote) : remote;
+        if (path.empty()) {
+            m_walk.log.LogData("dir", remote);
+            return fail(m_walk.log, "----- CANNOT create remote dir -----");
+        }
+        const SilentLog silence(m_walk.log);
+        std::ignore = m_walk.engine.createRemoteDir(path, m_walk.io, m_walk.log);
+        return m_walk.engine.isConnected();
+    }
+
+    // A line of a plan. One that cannot stand on a line is left out.
+    bool writeStep(const char* step, const std::string& rest) {
+        if (rest.find_first_of("\r\n") == std::string::npos) return m_how.plan->append3(step, rest, "\r\n");
+        m_walk.log.LogInfo("Left out of the plan, since the path has a line end in it.");
+        m_walk.log.LogDataQpStr("path", rest);
+        return true;
+    }
+
+    // The files first, then the subdirectories are made, and then entered from the last to the first.
+    bool uploadFolder(const std::string& local, const std::string& remote, int depth) {
+        if (m_walk.isAborted()) return false;
+        if (depth > FtpWalk::deepest) return fail(m_walk.log, "The local tree is too deep.");
+        if (m_walk.isVetoed(&ProgressEvent::UploadDirCheck, m_how.plan ? local : remote)) return true;
+        if (m_how.plan ? !writeStep("c,", remote) : !changeTo(remote)) return false;
+        FtpListing there;
+        if (!m_rule.all && !m_how.plan && !m_walk.list(there)) return false;
+        LocalFolder here;
+        if (!listLocal(m_walk, local, here)) {
+            m_walk.log.LogInfo("Left out, since it cannot be read.");
+            m_walk.log.LogData("localDir", local);
+            return true;
+        }
+        for (const auto& [name, status] : here.files)
+            if (!syncFile(below(local, name), name, status, there)) return false;
+        if (!m_how.recurse) return true;
+        std::erase_if(here.folders, [&](const std::string& name) {
+            return m_walk.isVetoed(&ProgressEvent::UploadDirCheck,
+                                   m_how.plan ? below(local, name) : below(remote, name));
+        });
+        for (const std::string& name : here.folders)
+            if (!make(below(remote, name))) return false;
+        for (size_t i = here.folders.size(); i-- > 0;)
+            if (!uploadFolder(below(local, here.folders[i]), below(remote, here.folders[i]), depth + 1)) return false;
+        return true;
+    }
+
+    bool isWanted(const std::string& name, const platform::FileStatus& status, const FtpListing& there) const {
+        if (m_rule.all) return true;
+        const qvFileInfo* const remote = there.at(there.findFileEntry(name, true));
+        SyncRule::File source{int64_t(status.size), status.modified}, target;
+        if (!remote) return m_rule.takes(source, nullptr);
+        source.lastModified = cutToPrecision(source.lastModified, remote->lastModified);
+        target = {int64_t(remote->size), remote->lastModified.unixSeconds};
+        if (!target.lastModified) target.lastModified = INT64_MAX;  // nobody knows, so ours is not newer
+        SyncRule rule = m_rule;
+        if (source.lastModified < m_walk.oldest) rule.newer = false;
+        return rule.takes(source, &target);
+    }
+
+    bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
+                  const FtpListing& there) {
+        if (m_walk.isAborted()) return false;
+        if (m_how.plan) {
+            const auto withCommas = [](std::string text) {
+                for (size_t at = 0; (at = text.find(',', at)) != std::string::npos; at += 2) text.insert(at, 1, '\\');
+                return text;
+            };
+            return m_walk.isVetoed(&ProgressEvent::UploadFileBegin, withCommas(local)) ||
+                   writeStep("p,", withCommas(local) + "," + withCommas(name));
+        }
+        if (!isWanted(name, status, there)) {
+            if (m_walk.io.monitor()) m_walk.io.monitor()->consumeProgressNoAbort(int64_t(status.size), m_walk.log);
+            return true;
+        }
+        if (m_walk.isVetoed(&ProgressEvent::UploadFileBegin, local)) return true;
+        if (m_how.preview) {
+            m_how.preview->appendUtf8(local + "\r\n");
+            m_walk.listener.UploadFileEnd(local.c_str(), 0);
+            return true;
+        }
+        const uint64_t before = m_walk.engine.bytesSent;
+        _qvFtp2::Upload upload;
+        if (m_walk.uploadFile(name, local, upload)) {
+            m_walk.done(local.substr(m_how.localRoot.getSizeUtf8()));
+            m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
+            return true;
+        }
+        m_walk.log.LogData("localFilepath", local);
+        return upload.skip;
+    }
+
+    const FtpWalk& m_walk;
+    const FtpTreeUpload& m_how;
+    const SyncRule& m_rule;
+    std::string m_base, m_current;
+    bool m_usesRelativePaths = false;
+};
+
+}  // namespace
+
+bool uploadFtpTree(const FtpWalk& walk, const FtpTreeUpload& upload) {
+    LogContextExitor context(walk.log, "putTree2");
+    LogBase& log = walk.log;
+    FtpTreeUpload how = upload;
+    how.localRoot.trim2();
+    log.LogDataX("localRootDir", how.localRoot);
+    const bool isKnown = how.mode >= 0 && size_t(how.mode) < std::size(modes) && !how.plan;
+    const SyncRule& rule = isKnown ? modes[how.mode].rule : takesAll;
+    if (isKnown) log.LogInfo(modes[how.mode].description);
+    if (rule.otherSize && !walk.engine.settings.binary) {
+        log.LogInfo("Warning: The current transfer mode is ASCII.");
+        log.LogInfo(
+            "Synchronized files may still be different in size because of possible line-ending changes caused by this "
+            "transfer mode.");
+    }
+    platform::FileStatus status;
+    if (how.localRoot.isEmpty() || !platform::getStatus(platform::Path(how.localRoot.view()), status) ||
+        !status.isDirectory()) {
+        log.LogError("Directory not accessible. Check to make sure the local directory exists.");
+        log.LogBracketed("dir", how.localRoot);
+        return false;
+    }
+    // As it was found: its name may have a "\" in it.
+    how.localRoot.setFromUtf8(platform::Path(how.localRoot.view()).text());
+    if (!how.localRoot.view().ends_with('/')) how.localRoot.appendUtf8("/");
+    if (how.measuresFirst && walk.io.monitor()) {
+        TreeSize size;
+        uint32_t lastNoop = ProgressMonitor::clock();
+        const auto staysConnected = [&](LogBase& treeLog) {
+            const uint32_t now = ProgressMonitor::clock();
+            if (now - lastNoop < 60000) return true;
+            lastNoop = now;
+            return walk.engine.noop(walk.io, treeLog);
+        };
+        if (treeSize(how.localRoot, how.recurse, walk.patterns, size, walk.io.monitor(), log, staysConnected))
+            walk.io.monitor()->progressReset(int64_t(size.totalBytes));
+        else if (walk.isAborted())
+            return fail(log, "Aborted by application");
+        else
+            log.LogInfo("Failed to get summed size of directory tree.");
+    }
+    if (!Upload(walk, how, rule).run(how.localRoot.getUtf8())) return false;
+    if (walk.io.monitor()) walk.io.monitor()->consumeRemaining(log);
+    return true;
+}
+
+}  // namespace quarvel

@@ -1,0 +1,42 @@
+#include "ftp/trees/FtpWalk.h"
+
+#include "platform/Clock.h"
+
+namespace quarvel {
+
+bool FtpWalk::list(FtpListing& entries) const {
+    StringBuffer text;
+    if (!engine.fetchDirListing("*", text, io, log)) return false;
+    entries = engine.dirCache();
+    for (int i = 0; qvFileInfo* entry = entries.at(i); ++i)
+        if (!engine.probeEntry(*entry, io, log)) return false;
+    return true;
+}
+
+bool FtpWalk::enter(TextView name, StringBuffer& before) const {
+    if (!engine.pwd(before, io, log)) return fail(log, "Failed to get current remote directory");
+    if (engine.changeRemoteDir(name, io, log)) return true;
+    log.LogError("Failed to set remote directory");
+    log.LogData("dir", name);
+    return false;
+}
+
+bool FtpWalk::leave(const StringBuffer& before) const {
+    return engine.leaveDirectory(before, io, log) || fail(log, "Failed to move back up remote directory");
+}
+
+bool FtpWalk::uploadFile(const std::string& remoteName, const std::string& localPath, _qvFtp2::Upload& upload) const {
+    if (engine.uploadFromLocalFile(remoteName, localPath, upload, io, log)) return true;
+    if (!upload.mayRetry || isAborted()) return false;
+    platform::sleepMs(200);
+    LogContextExitor context(log, "retry_upload");
+    return engine.uploadFromLocalFile(remoteName, localPath, upload, io, log);
+}
+
+bool isPlainFtpName(const StringBuffer& name) {
+    std::string text(name.view());
+    std::ranges::replace(text, '\\', '/');
+    return !text.empty() && text[0] != '/' && text != "." && ("/" + text + "/").find("/../") == std::string::npos;
+}
+
+}  // namespace quarvel

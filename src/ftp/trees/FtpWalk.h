@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/FileMatchingSpec.h"
+#include "ftp/Ftp2Engine.h"
+
+namespace quarvel {
+
+// What a walk through many files is given: the session, which stands in the directory where the walk begins, the
+// choices, and who hears of it.
+struct FtpWalk {
+    _qvFtp2& engine;
+    const SocketParams& io;
+    LogBase& log;
+    ProgressEvent& listener;
+
+    FileMatchingSpec patterns = {};  // parsed
+    int64_t oldest = 0;              // Unix seconds; 0: all are new enough
+    // Gets each file that was moved or deleted, from the root on.
+    std::function<void(TextView path)> done = [](TextView) {};
+
+    // A listing of its own for each directory: transfers and probes fetch others meanwhile. All entries are known to be
+    // directories or not.
+    [[nodiscard]] bool list(FtpListing& entries) const;
+    // Into a directory and back. What is there before comes from enter.
+    [[nodiscard]] bool enter(TextView name, StringBuffer& before) const;
+    [[nodiscard]] bool leave(const StringBuffer& before) const;
+    bool isAborted() const { return io.queryAbort(log); }
+    bool isVetoed(void (ProgressEvent::*check)(const char*, bool&), const std::string& path) const {
+        bool skip = false;
+        (listener.*check)(path.c_str(), skip);
+        return skip;
+    }
+    // Also a second time, where the connection broke.
+    [[nodiscard]] bool uploadFile(const std::string& remoteName, const std::string& localPath,
+                                  _qvFtp2::Upload& upload) const;
+
+    // Deeper than any tree that people have: a server that lists a directory in itself has no end.
+    static constexpr int deepest = 200;
+};
+
+// The name leads nowhere but into the directory that it stands in.
+bool isPlainFtpName(const StringBuffer& name);
+
+}  // namespace quarvel

@@ -1,0 +1,238 @@
+'use strict';
+const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const { test } = require('node:test');
+const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder } = require('../..');
+const { serve, startProftpd } = require('./servers');
+
+const run = (task) => new Promise((done) => task.Run(() => done(task)));
+const ok = (ftp, result) => (assert.ok(result, ftp.LastErrorText), result);
+const folderOf = (t) => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'ftp-test-'));
+  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  return folder;
+};
+const connected = (server, settings) => {
+  const ftp = Object.assign(new Ftp2(), { Hostname: '127.0.0.1', Port: server.port, Username: server.user, Password: server.password, ...settings });
+  ok(ftp, ftp.Connect());
+  return ftp;
+};
+// What is in a tree: names, kinds, contents and times to the second
+const treeOf = (root) => fs.readdirSync(root, { recursive: true }).sort().map((name) => {
+  const status = fs.lstatSync(path.join(root, name));
+  return [name, status.isFile() ? fs.readFileSync(path.join(root, name), 'latin1') : status.isDirectory() ? 'folder' : 'other',
+    status.isFile() ? Math.floor(status.mtimeMs / 1000) : 0];
+});
+const makeTree = (root, files) => {
+  for (const [name, content] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+    fs.writeFileSync(path.join(root, name), content);
+  }
+  return root;
+};
+
+test('settings begin as they are documented, and take what people write', () => {
+  const ftp = new Ftp2();
+  const defaults = { Port: 21, ProxyPort: 21, ProxyMethod: 0, Username: 'anonymous', Password: 'quib', Account: '', Passive: true,
+    PassiveUseHostAddr: true, AutoFix: true, AutoFeat: true, AutoSyst: true, AutoOptsUtf8: true, AllowMlsd: true,
+    SyncCreateAllLocalDirs: true, ReadTimeout: 60, IdleTimeoutMs: 60000, CommandCharset: 'ansi', DirListingCharset: 'ansi',
+    DataProtection: 'control', ListPattern: '*', IsConnected: false, LoginVerified: false, CrlfMode: 0, AllocateSize: 0 };
+  for (const [name, value] of Object.entries(defaults)) assert.strictEqual(ftp[name], value, name);
+  const cases = [['ReadTimeout', 7, 7], ['DataProtection', ' PRIVATE ', 'private'], ['DataProtection', 'none', 'private'],
+    ['CommandCharset', 'UTF8', 'utf-8'], ['CrlfMode', 3, 3], ['CrlfMode', 5, 0], ['Port', 2121, 2121], ['Port', 0, 2121],
+    ['ProxyHostname', 'HTTP://Proxy.Example:8021/', 'proxy.example:8021'], ['Hostname', ' FTP://Example.ORG/ ', 'example.org'],
+    ['SyncedFiles', '  a\r\n', 'a'], ['ForcePortIpAddress', 'bind-10.0.0.1', '10.0.0.1'], ['ProxyMethod', -1, 0]];
+  for (const [name, value, expected] of cases) assert.strictEqual((ftp[name] = value, ftp[name]), expected, name);
+  ftp.ProgressMonSize64 = 3000000000;
+  assert.strictEqual(ftp.ProgressMonSize, -1);
+  assert.ok(ftp.SetOption('microsoft-tls-1.2-workaround') && !ftp.SetOption('other'));
+  assert.strictEqual(ftp.GetDirCount(), -1);
+  assert.match(ftp.LastErrorText, /Not connected to an FTP server\. {2}The connection was previously lost/);
+  assert.ok(ftp.Disconnect());
+});
+
+test('files go up and come back in every form', async (t) => {
+  const server = await startProftpd(t), folder = folderOf(t);
+  const ftp = connected(server, { KeepSessionLog: true });
+  assert.ok(ftp.LoginVerified && ftp.ConnectVerified && ftp.IsConnected);
+  assert.ok(!ftp.SessionLog.includes(server.password) && ftp.SessionLog.includes('PASS ****'));
+  const text = 'Grüße & "more"\r\n', bytes = Buffer.from(text);
+  const data = new BinData(), builder = new StringBuilder(), stream = new Stream();
+  data.AppendBinary(bytes);
+  builder.Append(text);
+  fs.writeFileSync(`${folder}/local`, bytes);
+  const uploads = {
+    'from a file': () => ftp.PutFile(`${folder}/local`, 'from a file'),
+    'from data': () => ftp.PutFileBd(data, 'from data'),
+    'from bytes': () => ftp.PutFileFromBinaryData('from bytes', bytes),
+    'from text': () => ftp.PutFileFromTextData('from text', text, 'utf-8'),
+    'from a builder': () => ftp.PutFileSb(builder, 'utf-8', false, 'from a builder'),
+    'in pieces': () => ftp.LargeFileUpload(`${folder}/local`, 'in pieces', 5),
+    appended: () => ftp.PutFileFromTextData('appended', 'Grüße', 'utf-8') && ftp.AppendFileFromTextData('appended', text.slice(5), 'utf-8'),
+  };
+  for (const [name, upload] of Object.entries(uploads)) {
+    ok(ftp, upload());
+    assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), text, name);
+  }
+  assert.strictEqual(ftp.AsyncBytesSent64, bytes.length - 7);
+  ok(ftp, ftp.GetFile('from data', `${folder}/back`));
+  assert.strictEqual(fs.readFileSync(`${folder}/back`, 'utf8'), text);
+  assert.strictEqual(Math.floor(fs.statSync(`${folder}/back`).mtimeMs / 1000), Math.floor(fs.statSync(`${server.home}/from data`).mtimeMs / 1000));
+  assert.deepStrictEqual(ftp.GetRemoteFileBinaryData('from data'), bytes);
+  assert.strictEqual(ftp.GetRemoteFileTextC('from data', 'utf-8'), text);
+  assert.strictEqual(ftp.GetRemoteFileTextData('from data'), text);
+  const more = new BinData(), sb = new StringBuilder();
+  ok(ftp, ftp.GetFileBd('from data', more) && ftp.GetFileSb('from data', 'utf-8', sb) && ftp.GetFileToStream('from data', stream));
+  assert.deepStrictEqual([more.GetString('utf-8'), sb.GetAsString(), stream.ReadString()], [text, text, text]);
+  ok(ftp, ftp.PutFileFromBinaryData('wide', Buffer.from('Grüße', 'utf16le')));
+  assert.strictEqual(ftp.GetRemoteFileTextC('wide', 'utf-16'), 'Grüße');
+  fs.writeFileSync(`${folder}/local`, '');
+  ok(ftp, ftp.LargeFileUpload(`${folder}/local`, 'in pieces', 5));
+  assert.strictEqual(fs.statSync(`${server.home}/in pieces`).size, 0);
+  assert.strictEqual(ftp.GetRemoteFileTextData('missing'), null);
+  assert.strictEqual(ftp.PutFile('', 'x'), false);
+  assert.match(ftp.LastErrorText, /Local filename argument is an empty string!/);
+  const task = ftp.GetFileAsync('from data', `${folder}/by task`);
+  await run(task);
+  assert.ok(task.TaskSuccess && fs.readFileSync(`${folder}/by task`, 'utf8') === text, task.ResultErrorText);
+});
+
+test('single commands and what a listing says', async (t) => {
+  const server = await startProftpd(t);
+  const ftp = connected(server);
+  ok(ftp, ftp.CreateRemoteDir('in') && ftp.PutFileFromTextData('A.txt', '12345', 'utf-8'));
+  const home = ftp.GetCurrentRemoteDir();
+  ok(ftp, ftp.ChangeRemoteDir('in') && ftp.ChangeRemoteDir('..'));
+  assert.strictEqual(ftp.GetCurrentRemoteDir(), home);
+  const time = new QvDateTime();
+  time.SetFromUnixTime(false, 1700000000);
+  ok(ftp, ftp.SetRemoteFileDt(time, 'A.txt') && ftp.Noop() && ftp.Quote('NOOP') && ftp.SetTypeBinary());
+  const names = Array.from({ length: ftp.GetDirCount() }, (_, i) => ftp.GetFilename(i));
+  const file = names.indexOf('A.txt'), directory = names.indexOf('in');
+  assert.ok(file >= 0 && directory >= 0, names.join());
+  assert.ok(!ftp.GetIsDirectory(file) && ftp.LastMethodSuccess && ftp.GetIsDirectory(directory));
+  assert.deepStrictEqual([ftp.GetSize(file), ftp.GetSize64(file), ftp.GetSizeStr(file), ftp.GetSizeByName('a.TXT')], [5, 5, '5', 5]);
+  assert.strictEqual(ftp.GetLastModDt(file).GetAsUnixTime(false), 1700000000);
+  assert.strictEqual(ftp.GetLastModDtByName('A.txt').GetAsUnixTime(false), 1700000000);
+  assert.strictEqual(Date.parse(ftp.GetLastModifiedTimeStr(file)), 1700000000000);
+  assert.deepStrictEqual([ftp.GetFilename(99), ftp.GetSize(99), ftp.GetCreateDtByName('none')], [null, 0, null]);
+  assert.match(ftp.GetTextDirListing('*.txt'), /A\.txt/);
+  assert.match(ftp.GetXmlDirListing('*'), /<name>A\.txt<\/name>\r\n {4}<size>5<\/size>/);
+  assert.match(ftp.NlstXml(''), /<e>A\.txt<\/e>/);
+  assert.match(ftp.DirTreeXml(), /<dir name="in"\s*\/>|<dir name="in"><\/dir>/);
+  assert.strictEqual(ftp.SendCommand('NextDownloadStartLoc 3'), 'OK');
+  assert.deepStrictEqual([ftp.GetRemoteFileTextData('A.txt'), ftp.GetRemoteFileTextData('A.txt')], ['45', '12345']);
+  assert.strictEqual(ftp.SendCommand('NONSENSE'), null);
+  ok(ftp, ftp.RenameRemoteFile('A.txt', 'b') && ftp.DeleteRemoteFile('b') && ftp.RemoveRemoteDir('in'));
+  assert.deepStrictEqual(fs.readdirSync(server.home), []);
+  ok(ftp, ftp.Disconnect());
+  assert.strictEqual(ftp.IsConnected, false);
+  ftp.SetSecurePassword(Object.assign(new SecureString()));
+  assert.strictEqual(ftp.Connect(), false);
+  assert.strictEqual(ftp.ConnectFailReason, 301);
+});
+
+test('trees follow each other', async (t) => {
+  const server = await startProftpd(t), folder = folderOf(t);
+  const files = { 'a b.txt': 'one', 'Grüße & mehr/日本.txt': 'two', 'deep/er/x,y.bin': '\0\r\n', 'deep/empty': '', 'back\\slash': 'three' };
+  const source = makeTree(`${folder}/source`, files);
+  fs.symlinkSync('/etc', `${source}/link`);
+  execFileSync('mkfifo', [`${source}/fifo`]);
+  const ftp = connected(server);
+  ok(ftp, ftp.PutTree(source));
+  fs.unlinkSync(`${source}/link`), fs.unlinkSync(`${source}/fifo`);
+  assert.deepStrictEqual(treeOf(server.home).map((each) => each.slice(0, 2)), treeOf(source).map((each) => each.slice(0, 2)));
+  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 5);
+  fs.symlinkSync('/etc', `${server.home}/link`);
+
+  ok(ftp, ftp.DownloadTree(`${folder}/copy`));
+  fs.unlinkSync(`${server.home}/link`);
+  delete files['back\\slash'];
+  assert.strictEqual(fs.readFileSync(`${folder}/copy/back/slash`, 'utf8'), 'three');  // a way into a directory here
+  assert.strictEqual(fs.readFileSync(`${folder}/copy/a b.txt`, 'utf8'), 'one');
+  assert.strictEqual(fs.readFileSync(`${folder}/copy/deep/er/x,y.bin`, 'latin1'), '\0\r\n');
+  const times = (root) => Object.keys(files).map((name) => Math.floor(fs.statSync(path.join(root, name)).mtimeMs / 1000));
+  assert.deepStrictEqual(times(`${folder}/copy`), times(server.home));
+  for (const mode of [1, 2, 3, 5, 6]) {
+    ok(ftp, ftp.SyncLocalTree(`${folder}/copy`, mode));
+    assert.strictEqual(ftp.SyncedFiles, '', `download mode ${mode}`);
+  }
+  for (const mode of [1, 2, 3, 4, 5]) {
+    ok(ftp, ftp.SyncRemoteTree(`${folder}/source`, mode));
+    assert.strictEqual(ftp.SyncedFiles, '', `upload mode ${mode}`);
+  }
+  fs.writeFileSync(`${source}/a b.txt`, 'changed');
+  fs.utimesSync(`${source}/a b.txt`, 2e9, 2e9);
+  ok(ftp, ftp.SyncRemoteTree2(source, 2, true, true));
+  assert.strictEqual(ftp.SyncPreview, `${source}/a b.txt\r\n`);
+  ok(ftp, ftp.SyncRemoteTree(source, 2));
+  assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
+
+  // A mistyped root must not make all remote files look missing.
+  assert.strictEqual(ftp.SyncDeleteRemote(`${folder}/copi`), false);
+  fs.unlinkSync(`${folder}/copy/deep/empty`);
+  ok(ftp, ftp.SyncDeleteRemote(`${folder}/copy`));
+  assert.match(ftp.SyncedFiles, /^deep\/empty/m);
+  assert.ok(!fs.existsSync(`${server.home}/deep/empty`) && fs.existsSync(`${server.home}/a b.txt`));
+
+  fs.mkdirSync(`${folder}/outside`);
+  fs.writeFileSync(`${folder}/outside/kept`, '');
+  fs.symlinkSync(`${folder}/outside`, `${server.home}/link`);
+  ok(ftp, ftp.DeleteTree());
+  assert.deepStrictEqual([fs.readdirSync(server.home), fs.readdirSync(`${folder}/outside`)], [[], ['kept']]);
+});
+
+test('a plan goes on where it stopped', async (t) => {
+  const server = await startProftpd(t), folder = folderOf(t);
+  const source = makeTree(`${folder}/source`, { a: '1', 'b,c': '2', 'd/e': '3' });
+  const ftp = connected(server), home = ftp.GetCurrentRemoteDir();
+  const plan = ftp.CreatePlan(source);
+  assert.deepStrictEqual(plan.split('\r\n'), [`c,${home}`, `p,${source}/a,a`, `p,${source}/b\\,c,b\\,c`, `d,${home}/d`, `c,${home}/d`, `p,${source}/d/e,e`, '']);
+  fs.renameSync(`${source}/d/e`, `${folder}/e`);
+  assert.strictEqual(ftp.PutPlan(plan, `${folder}/log`), false);
+  fs.renameSync(`${folder}/e`, `${source}/d/e`);
+  fs.unlinkSync(`${server.home}/a`);  // which the log has as done
+  ok(ftp, ftp.PutPlan(plan, `${folder}/log`));
+  assert.deepStrictEqual(treeOf(server.home).map(([name]) => name), ['b,c', 'd', 'd/e']);
+});
+
+test('sets of files are those that were named', async (t) => {
+  const server = await startProftpd(t), folder = folderOf(t);
+  makeTree(server.home, { 'a.txt': '1', 'b.txt': '2', c: '3', 'abc/c': '4', 'abc/a.txt': '5' });
+  const ftp = connected(server);
+  assert.strictEqual(ftp.MGetFiles('*.txt', folder), 2, ftp.LastErrorText);
+  assert.deepStrictEqual(fs.readdirSync(folder), ['a.txt', 'b.txt']);
+  assert.strictEqual(ftp.MGetFiles('*.none', folder), 0);
+  // Servers list what is in a directory of that name.
+  for (const pattern of ['abc', 'ab*', 'abc/a.txt']) {
+    assert.ok([0, 1].includes(ftp.DeleteMatching(pattern)), ftp.LastErrorText);
+    assert.ok(['a.txt', 'b.txt', 'c'].every((name) => fs.existsSync(`${server.home}/${name}`)), pattern);
+  }
+  assert.strictEqual(ftp.DeleteMatching('*.txt'), 2, ftp.LastErrorText);
+  fs.writeFileSync(`${folder}/x.html`, '');
+  assert.strictEqual(ftp.MPutFiles(`${folder}/*.txt`), 2, ftp.LastErrorText);
+  assert.deepStrictEqual(fs.readdirSync(server.home), ['a.txt', 'abc', 'b.txt', 'c']);
+  assert.strictEqual(ftp.MPutFiles(folder), 3);
+  assert.strictEqual(ftp.MPutFiles(`${folder}/none/*`), -1);
+  ftp.Disconnect();
+  assert.strictEqual(ftp.MGetFiles('*', folder), -1);
+});
+
+test('properties answer while a task works, and stop it', async (t) => {
+  const server = await startProftpd(t);
+  fs.writeFileSync(`${server.home}/big`, '');
+  fs.truncateSync(`${server.home}/big`, 50e6);
+  const ftp = connected(server, { BandwidthThrottleDown: 1e6 });
+  const task = ftp.GetRemoteFileBinaryDataAsync('big');
+  const done = run(task);
+  while (!ftp.AsyncBytesReceived64) await new Promise((next) => setTimeout(next, 5));
+  assert.ok(ftp.IsConnected && ftp.Port === server.port);
+  ftp.AbortCurrent = true;
+  await done;
+  assert.strictEqual(task.TaskSuccess, false);
+  ok(ftp, ftp.Noop());
+  assert.ok(ftp.PartialTransfer);
+});
