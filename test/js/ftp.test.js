@@ -2,11 +2,12 @@
 const assert = require('node:assert');
 const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
+const net = require('node:net');
 const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
-const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder } = require('../..');
-const { serve, startProftpd } = require('./servers');
+const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder, TrustedRoots } = require('../..');
+const { certificate, serve, startProftpd, startServer } = require('./servers');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 const ok = (ftp, result) => (assert.ok(result, ftp.LastErrorText), result);
@@ -235,4 +236,52 @@ test('properties answer while a task works, and stop it', async (t) => {
   assert.strictEqual(task.TaskSuccess, false);
   ok(ftp, ftp.Noop());
   assert.ok(ftp.PartialTransfer);
+});
+
+test('settings and proxies are found by trying', async (t) => {
+  // The trials go to the usual ports, so this server has an address for itself.
+  const address = `127.${1 + process.pid % 200}.${(process.pid >> 8) % 250}.21`;
+  const probe = net.createServer();
+  const mayListen = await new Promise((done) => probe.on('error', () => done(false)).listen(21, address, () => probe.close(() => done(true))));
+  if (!mayListen) return t.skip('needs port 21');
+  await startServer(t, '/usr/bin/python3', () => ['-m', 'pyftpdlib', '-i', address, '-p', 21, '-d', folderOf(t), '-u', 'zoe', '-P', 'x'], { ready: /starting FTP server/ });
+  const ftp = Object.assign(new Ftp2(), { Hostname: address, Port: 2121, Username: 'zoe', Password: 'x', ReadTimeout: 90 });
+  const results = ftp.DetermineSettings().split('\r\n').filter((line) => line.startsWith('<result'));
+  assert.strictEqual(results[0], '<result port="21" mode="passive" connectType="nonsecure">Success</result>', ftp.LastErrorText);
+  assert.deepStrictEqual(results.map((line) => line.includes('Success')), [true, true, ...Array(10).fill(false)]);
+  assert.deepStrictEqual([ftp.Port, ftp.ReadTimeout, ftp.Passive, ftp.AutoFix, ftp.SessionLog, ftp.IsConnected], [2121, 90, true, true, '', false]);
+
+  const proxy = await serve(t, () => net.createServer((socket) => {
+    socket.on('error', () => {});
+    socket.write('220 Proxy\r\n');
+    socket.on('data', (line) => socket.write(/^USER zoe@/.test(line) ? '331 Password\r\n' : /^PASS x/.test(line) ? '230 In\r\n' : '530 No\r\n'));
+  }));
+  Object.assign(ftp, { ProxyHostname: '127.0.0.1', ProxyPort: proxy.port, ProxyUsername: 'px' });
+  assert.strictEqual(ftp.DetermineProxyMethod(), 2, ftp.LastErrorText);
+  assert.strictEqual(ftp.ProxyMethod, 2);
+});
+
+test('who asks for TLS gets it, or no connection', async (t) => {
+  const server = await startProftpd(t, (folder) => {
+    for (const name of ['server.key', 'unknown.key']) fs.writeFileSync(`${folder}/${name}`, fs.readFileSync(certificate(name)), { mode: 0o600 });
+    return ['LoadModule mod_tls.c', 'TLSEngine on', 'TLSRequired on', `TLSRSACertificateFile ${certificate('server.pem')}`, `TLSRSACertificateKeyFile ${folder}/server.key`];
+  });
+  const ftp = Object.assign(new Ftp2(), { Hostname: 'localhost', Port: server.port, Username: server.user, Password: server.password, AuthTls: true, KeepSessionLog: true });
+  assert.strictEqual(ftp.Connect(), false);  // nobody knows its authority
+  assert.strictEqual(ftp.ConnectFailReason, 201);
+  assert.ok(!ftp.SessionLog.includes('USER'));
+  new TrustedRoots().LoadPemFile(certificate('root.pem'));
+  ok(ftp, ftp.Connect());
+  assert.ok(ftp.SslServerCertVerified && ftp.TlsVersion === 'TLS 1.2');
+  assert.strictEqual(ftp.GetSslServerCert().SubjectCN, 'localhost');
+  ok(ftp, ftp.PutFileFromTextData('a', 'text', 'utf-8'));
+  assert.strictEqual(ftp.GetRemoteFileTextData('a'), 'text');
+  ftp.Disconnect();
+
+  // The usual port tells how TLS begins there, not that there is none.
+  for (const [port, ssl, authTls] of [[21, false, true], [990, true, false]]) {
+    Object.assign(ftp, { Hostname: '127.0.0.254', Port: port, Ssl: true, AuthTls: false });
+    assert.strictEqual(ftp.Connect(), false);
+    assert.deepStrictEqual([ftp.Ssl, ftp.AuthTls], [ssl, authTls]);
+  }
 });
