@@ -16,6 +16,7 @@ public:
     explicit TentativeLog(LogBase& log) : m_log(log) {
         setOptions(log.options());
         shareAbortRequest(log);
+        if (!log.abortRequested()) forgetAbortRequest();  // of an earlier call, which has answered it
     }
 
     void LogError(TextView text) override { add(&LogBase::LogError, text); }
