@@ -20,6 +20,12 @@ public:
         return DataBuffer(m_data);
     }
     bool append(const DataBuffer& bytes) { return AppendBinary(bytes); }
+    void appendAndEmpty(DataBuffer& bytes) {  // without a copy where there was nothing
+        CritSecExitor lock(*this);
+        if (m_data.isEmpty()) return m_data.takeDb(bytes);
+        m_data.appendDb(bytes);
+        bytes.clear();
+    }
     void replace(DataBuffer& bytes) {  // takes them over
         CritSecExitor lock(*this);
         m_data.takeDb(bytes);

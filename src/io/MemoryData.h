@@ -1,13 +1,14 @@
 #pragma once
 
+#include "core/Lock.h"
 #include "io/DataSource.h"
 #include "io/RandomAccessFile.h"
 
 namespace quarvel {
 
 // Bytes at any address, out of memory or out of a file that may be far larger. What it gives is valid until the next
-// call.
-class MemoryData {
+// call: who shares it with other threads holds its lock meanwhile.
+class MemoryData : public QuarvelCritSec {
 public:
     // The caller's memory, which must stay; or a buffer's, taken over.
     void setData(const void* bytes, size_t count);
@@ -20,6 +21,7 @@ public:
     // Up to this many; null and 0 at the end.
     const uint8_t* getBytesAt(uint64_t address, size_t most, size_t& count, LogBase& log);
     uint64_t getSize64() const;
+    bool isInMemory() const { return !m_file.isOpen(); }
     // The next place, from an address on, where these four bytes stand, the lowest first.
     const uint8_t* findUInt32(uint64_t& address, uint32_t value);
 

@@ -22,12 +22,14 @@ bool ZipArchive::openZip(TextView path, bool keepEntries, const _qvIoParams& io,
     LogContextExitor context(log, "openZip");
     log.LogData("zipPath", path);
     if (!keepEntries) newZip(path);
+    m_hasFormatErrors = false;
     const auto data = std::make_shared<MemoryData>();
     return data->setDataFromFileUtf8(path, log) &&
            openFromMemData(data, keepEntries ? Opening::added : Opening::anew, io, log);
 }
 
 bool ZipArchive::openZipFromMemory(std::span<const uint8_t> bytes, const _qvIoParams& io, LogBase& log) {
+    m_hasFormatErrors = false;
     if (bytes.empty()) return fail(log, "Data length must be > 0");
     DataBuffer copy(bytes);
     const auto data = std::make_shared<MemoryData>();
@@ -41,6 +43,7 @@ bool ZipArchive::openFromMemData(const std::shared_ptr<MemoryData>& data, Openin
     LogContextExitor context(log, "openFromMemData");
     CritSecExitor lock(*m_system);
     ZipDirectory directory;
+    m_hasFormatErrors = true;
     if (!directory.findEnd(*data, log)) return fail(log, "Failed to get central dir locations.");
 
     // All entries or none
@@ -49,6 +52,7 @@ bool ZipArchive::openFromMemData(const std::shared_ptr<MemoryData>& data, Openin
             entries.push_back(std::make_unique<ZipEntryMapped>(*m_system, data, header, texts));
         }))
         return false;
+    m_hasFormatErrors = false;
     for (auto& entry : entries) m_system->appendEntry(std::move(entry));
 
     if (opening != Opening::added) m_openedAsZip64 = directory.isZip64();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <span>
 
 #include "archive/zip/ZipSystem.h"
@@ -30,6 +31,8 @@ public:
     uint32_t findEntryByName(TextView name, LogBase& log) const;
     // '*' stands for any run of characters; case doesn't matter. Begins behind an entry, or at the first.
     uint32_t findMatchingEntry(TextView pattern, uint32_t behind, LogBase& log) const;
+    // Whether the last opening found no sound archive
+    bool hasFormatErrors() const { return m_hasFormatErrors; }
     // False when the first encrypted entry doesn't open with the archive's password.
     bool verifyPassword(LogBase& log) const;
 
@@ -76,6 +79,7 @@ private:
 
     Ref<ZipSystem> m_system;
     bool m_openedAsZip64 = false;
+    std::atomic<bool> m_hasFormatErrors{false};
 };
 
 }  // namespace quarvel

@@ -105,7 +105,7 @@ private:
 bool ZipArchive::unzipFromBaseDir(const XString& baseDir, const Selection& selection, int& count, const _qvIoParams& io,
                                   LogBase& log) {
     LogContextExitor context(log, "unzipFromBaseDir");
-    CritSecExitor lock(*m_system);
+    ZipSystem::Walk walk(*m_system);
     ZipExtraction to;
     to.baseDir = baseDir;
     to.baseDir.trim2();

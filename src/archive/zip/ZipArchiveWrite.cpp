@@ -86,6 +86,7 @@ bool writeCentralDir(ZipWriting& writing, const ZipDirectory& old, std::span<con
 
 bool ZipArchive::writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBase& log) {
     if (!prepare(writing, *m_system, log)) return false;
+    ZipSystem::Walk walk(*m_system);
     std::vector<ZipEntryBase*> entries;
     uint64_t total = 0;
     for (int i = 0; ZipEntryBase* entry = m_system->entryAt(i); ++i) {

@@ -72,6 +72,12 @@ void ZipEntryBase::takeStateOf(const ZipEntryBase& other) {
     m_compressionLevel = other.m_compressionLevel;
 }
 
+std::unique_ptr<ZipEntryBase> ZipEntryBase::copyForReading() const {
+    auto copy = makeTwin();
+    copy->takeStateOf(*this);
+    return copy;
+}
+
 // Files
 
 bool ZipEntryBase::buildOutputPath(const XString& baseDir, bool discardPaths, XString& out) const {

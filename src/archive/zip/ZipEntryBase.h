@@ -70,6 +70,11 @@ public:
     // The content as it is stored, still encrypted; only what was opened has one.
     virtual bool readCompressedData(DataBuffer& out, LogBase& log) const;
 
+    // The entry once more, for those who unpack it while others use or change the archive, which must stay alive.
+    std::unique_ptr<ZipEntryBase> copyForReading() const;
+    // The memory that it takes
+    virtual size_t getHeapSize() const = 0;
+
     // The content, decrypted and unpacked. It fails where length or check value are not the entry's.
     [[nodiscard]] virtual bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) = 0;
     // The file or directory, which never lands outside the base directory. What fails leaves no file.
@@ -95,6 +100,7 @@ protected:
     struct DosTime {
         uint16_t date, time;
     };
+    virtual std::unique_ptr<ZipEntryBase> makeTwin() const = 0;            // without what takeStateOf takes
     virtual std::string plainName() const { return m_name.value_or(""); }  // as it is, with '/'
     // Whether a path is where the content comes from.
     virtual bool isSourceFile(const XString&) const { return false; }

@@ -60,18 +60,24 @@ ZipEntryBase::Written ZipEntryMapped::writeLfhAndData(ZipWriting& writing, const
     if (!isCheckedByTime()) header.flags &= uint16_t(~sizesFollow);
 
     const size_t headerSize = size_t(dataStart - m_header.localOffset);
-    const uint8_t* stored = m_source->getMemData64(m_header.localOffset, headerSize, log);
-    if (!stored) return Written::failed;
+    DataBuffer old;
+    {
+        CritSecExitor lock(*m_source);
+        const uint8_t* bytes = m_source->getMemData64(m_header.localOffset, headerSize, log);
+        if (!bytes) return Written::failed;
+        old.append(bytes, headerSize);
+    }
+    const std::span stored = std::as_const(old).bytes();
     DataBuffer record;
     if ((m_header.flags | local.flags) & sizesFollow || becomesUtf8 || m_lastModified) {
         DataBuffer localExtra(std::as_const(extra).bytes());
-        copyExtra({stored + localSize + local.nameSize, local.extraSize}, !becomesUtf8, localExtra);
+        copyExtra(stored.subspan(localSize + local.nameSize, local.extraSize), !becomesUtf8, localExtra);
         if (!header.writeLocal(name, std::as_const(localExtra).bytes(), false, record)) {
             log.LogError("The entry's name is too long.");
             return Written::failed;
         }
     } else {
-        record.append(stored, headerSize);
+        record.append(stored);
     }
 
     header.localOffset = uint64_t(writing.out.getPosition());

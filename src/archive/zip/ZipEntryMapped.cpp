@@ -34,6 +34,11 @@ ZipEntryMapped::ZipEntryMapped(ZipSystem& archive, std::shared_ptr<MemoryData> s
     });
 }
 
+std::unique_ptr<ZipEntryBase> ZipEntryMapped::makeTwin() const {
+    const std::span texts(reinterpret_cast<const uint8_t*>(m_texts.data()), m_texts.size());
+    return std::make_unique<ZipEntryMapped>(m_archive, m_source, m_header, texts);
+}
+
 std::span<const uint8_t> ZipEntryMapped::storedExtra() const {
     return {reinterpret_cast<const uint8_t*>(m_texts.data()) + m_header.nameSize, m_header.extraSize};
 }
@@ -83,6 +88,7 @@ void ZipEntryMapped::setLastModified(const QuarvelSysTime& time) {
 // Reading
 
 bool ZipEntryMapped::readLocalHeader(ZipHeader& local, uint64_t& dataOffset, LogBase& log) const {
+    CritSecExitor lock(*m_source);
     const uint8_t* bytes = m_source->getMemData64(m_header.localOffset, localSize, log);
     ByteReader reader(bytes ? std::span(bytes, localSize) : std::span<const uint8_t>());
     if (!local.readLocal(reader)) {

@@ -40,7 +40,12 @@ public:
     std::optional<bool> verifyEntryPassword(LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
 
+    size_t getHeapSize() const override {
+        return sizeof *this + m_texts.size() + (m_source->isInMemory() ? size_t(m_header.compressedSize) : 0);
+    }
+
 private:
+    std::unique_ptr<ZipEntryBase> makeTwin() const override;
     std::string plainName() const override;
     std::string_view storedName() const { return std::string_view(m_texts).substr(0, m_header.nameSize); }
     std::span<const uint8_t> storedExtra() const;

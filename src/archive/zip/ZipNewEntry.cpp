@@ -38,6 +38,10 @@ std::unique_ptr<ZipEntryData> ZipEntryData::createFromDeflated(ZipSystem& archiv
     return entry;
 }
 
+std::unique_ptr<ZipEntryBase> ZipEntryData::makeTwin() const {
+    return createFromBytes(m_archive, "", m_content.bytes());
+}
+
 uint32_t ZipEntryData::getFileAttributes() const { return platform::normal; }
 
 bool ZipEntryData::inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
@@ -76,6 +80,15 @@ std::unique_ptr<ZipEntryFile> ZipEntryFile::createDirEntry(ZipSystem& archive, T
     now.getCurrentLocal();
     now.toDosDateTime(true, entry->m_time.date, entry->m_time.time);
     return entry;
+}
+
+std::unique_ptr<ZipEntryBase> ZipEntryFile::makeTwin() const {
+    std::unique_ptr<ZipEntryFile> twin(new ZipEntryFile(m_archive, type(), "", m_isDirectory));
+    twin->m_localPath = m_localPath;
+    twin->m_size = m_size;
+    twin->m_attributes = m_attributes;
+    twin->m_time = m_time;
+    return twin;
 }
 
 QuarvelSysTime ZipEntryFile::getSourceLastModified() const {

@@ -31,10 +31,13 @@ public:
     uint64_t getUncompressedSize() const override { return m_content.getSize(); }
     uint32_t getFileAttributes() const override;
     DataBuffer* getDataBuffer() override { return &m_content; }
+    size_t getHeapSize() const override { return sizeof *this + m_content.getCapacity(); }
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
 
 private:
+    std::unique_ptr<ZipEntryBase> makeTwin() const override;
+
     DataBuffer m_content;
 };
 
@@ -50,12 +53,14 @@ public:
     uint32_t getFileAttributes() const override { return m_attributes; }
     bool isDirectory() const override { return m_isDirectory; }
     QuarvelSysTime getSourceLastModified() const override;
+    size_t getHeapSize() const override { return sizeof *this + m_localPath.getSizeUtf8(); }
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
 
 private:
     ZipEntryFile(ZipSystem& archive, Type type, TextView name, bool isDirectory)
         : ZipNewEntry(archive, type, name), m_isDirectory(isDirectory) {}
+    std::unique_ptr<ZipEntryBase> makeTwin() const override;
     bool isSourceFile(const XString& path) const override;
 
     const bool m_isDirectory;

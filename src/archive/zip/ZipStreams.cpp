@@ -11,13 +11,16 @@ bool ZipDataSource::readSourceChunk(uint8_t* buffer, size_t size, size_t& count,
     count = 0;
     end = endOfStream();
     if (end) return true;
-    const uint8_t* bytes = m_archive.getBytesAt(m_position, size_t(std::min<uint64_t>(size, m_left)), count, log);
-    if (!bytes || count == 0) {
-        count = 0;
-        log.LogDataInt64("filePosition", int64_t(m_position));
-        return fail(log, "The archive ends within the data of the entry.");
+    {
+        CritSecExitor lock(m_archive);
+        const uint8_t* bytes = m_archive.getBytesAt(m_position, size_t(std::min<uint64_t>(size, m_left)), count, log);
+        if (!bytes || count == 0) {
+            count = 0;
+            log.LogDataInt64("filePosition", int64_t(m_position));
+            return fail(log, "The archive ends within the data of the entry.");
+        }
+        std::copy_n(bytes, count, buffer);
     }
-    std::copy_n(bytes, count, buffer);
     m_position += count;
     m_left -= count;
     end = endOfStream();

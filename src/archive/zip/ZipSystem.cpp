@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/HeapTally.h"
 #include "crypto/random/Random.h"
 
 namespace quarvel {
@@ -90,6 +91,11 @@ void ZipSystem::clearZipSystem() {
     CritSecExitor lock(*this);
     m_names.reset();
     m_entries.clear();
+}
+
+size_t ZipSystem::getHeapSize() const {
+    CritSecExitor lock(*this);
+    return sampledHeapSize(m_entries.size(), [&](size_t i) { return m_entries[i]->getHeapSize(); });
 }
 
 void ZipSystem::detectEncryption(LogBase& log) {

@@ -85,6 +85,23 @@ public:
     bool replaceEntry(uint32_t id, std::unique_ptr<ZipEntryBase> by);
     void clearZipSystem();
 
+    // Who goes over the entries, and has a listener that may call others, keeps them as they are: others, who get in on
+    // the same thread, ask isWalked before they change any.
+    class Walk {
+    public:
+        explicit Walk(ZipSystem& archive) : m_archive(archive), m_lock(archive) { ++m_archive.m_walks; }
+        ~Walk() { --m_archive.m_walks; }
+        Walk(const Walk&) = delete;
+        Walk& operator=(const Walk&) = delete;
+
+    private:
+        ZipSystem& m_archive;
+        CritSecExitor m_lock;
+    };
+    bool isWalked() const { return m_walks != 0; }  // holds for those who have the lock
+
+    size_t getHeapSize() const;
+
     // Sets the encryption to that of the first entry that is no directory.
     void detectEncryption(LogBase& log);
 
@@ -114,6 +131,7 @@ private:
     mutable Guarded<Passwords> m_passwords;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;  // by rising ids
     mutable std::unique_ptr<Names> m_names;
+    int m_walks = 0;
 };
 
 }  // namespace quarvel
