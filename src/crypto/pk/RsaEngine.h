@@ -76,6 +76,8 @@ public:
     // The data as they are, with PKCS#1 padding: what TLS 1.0 and 1.1 sign, or a DigestInfo of the caller's.
     static bool signSslSig(Bytes data, const rsa_key& key, DataBuffer& out, LogBase& log);
     static bool rsa_pad_and_sign(Bytes data, const rsa_key& key, RsaHalf half, DataBuffer& out, LogBase& log);
+    // Appends what a PKCS#1 v1.5 signature holds: SEQUENCE { SEQUENCE { digest's identifier, NULL }, OCTET STRING }.
+    static bool makeDigestInfo(Bytes hash, int hashId, DataBuffer& out, LogBase& log);
 
     // Checking. These say whether the check could be made; its verdict is in valid. Signatures whose bytes are in
     // reverse order, as Windows' CryptoAPI writes them, are recognised.

@@ -15,21 +15,6 @@ bool signBlock(const DataBuffer& block, const rsa_key& key, RsaHalf half, DataBu
     return Rsa2::rsaExptMod(block.bytes(), key, half, true, out, log) || fail(log, "exptmod failed.");
 }
 
-// The DER of SEQUENCE { SEQUENCE { digest's identifier, NULL }, OCTET STRING digest }
-bool makeDigestInfo(Rsa2::Bytes hash, int hashId, DataBuffer& out, LogBase& log) {
-    Oid oid;
-    if (!hashIdToOidArcs(hashId, oid)) {
-        StringBuffer name;
-        hashIdToDisplayName(hashId, name);
-        log.LogDataSb("HashAlg", name);
-        return fail(log, "No OID available for selected hash algorithm");
-    }
-    auto algorithm = Asn1::newSequence(), info = Asn1::newSequence();
-    return algorithm->appendPart(Asn1::newOid(oid)) && algorithm->appendPart(Asn1::newNull()) &&
-           info->appendPart(std::move(algorithm)) && info->appendPart(Asn1::newOctetString(hash)) &&
-           info->EncodeToDer(out, log);
-}
-
 // The digest in a PKCS#1 v1.5 signature.
 bool openDigestInfo(Rsa2::Bytes block, size_t hashSize, const rsa_key& key, DataBuffer& signedHash, LogBase& log) {
     DataBuffer info;
@@ -122,6 +107,20 @@ bool verify(Rsa2::Bytes signature, Rsa2::Bytes hash, const rsa_key& key, RsaHalf
 }
 
 }  // namespace
+
+bool Rsa2::makeDigestInfo(Bytes hash, int hashId, DataBuffer& out, LogBase& log) {
+    Oid oid;
+    if (!hashIdToOidArcs(hashId, oid)) {
+        StringBuffer name;
+        hashIdToDisplayName(hashId, name);
+        log.LogDataSb("HashAlg", name);
+        return fail(log, "No OID available for selected hash algorithm");
+    }
+    auto algorithm = Asn1::newSequence(), info = Asn1::newSequence();
+    return algorithm->appendPart(Asn1::newOid(oid)) && algorithm->appendPart(Asn1::newNull()) &&
+           info->appendPart(std::move(algorithm)) && info->appendPart(Asn1::newOctetString(hash)) &&
+           info->EncodeToDer(out, log);
+}
 
 // Signing
 

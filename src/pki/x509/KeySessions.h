@@ -1,14 +1,15 @@
 #pragma once
 
-#include "core/ClsBase.h"
 #include "core/DataBuffer.h"
+#include "core/LogBase.h"
+#include "core/Ref.h"
 
 namespace quarvel {
 
 // Private keys that never leave their token or card. Signers know these two interfaces; the classes that speak to the
 // devices implement them. Hashes are numbers (HashId), key types those of the key container.
 
-class Pkcs11Session : public ClsBase {
+class Pkcs11Session : public RefCountedObject {
 public:
     virtual bool isUserLoggedIn() const = 0;
     virtual void forgetLogin() = 0;           // a token may end a login by itself
@@ -28,7 +29,7 @@ public:
                              const SignSettings& settings, LogBase& log) = 0;
 };
 
-class MinidriverSession : public ClsBase {
+class MinidriverSession : public RefCountedObject {
 public:
     virtual bool isPinAuthenticated() const = 0;
     virtual bool mustLoginEveryTime(LogBase& log) const = 0;

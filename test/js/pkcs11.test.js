@@ -1,0 +1,170 @@
+'use strict';
+
+const { after, test } = require('node:test');
+const assert = require('node:assert');
+const crypto = require('node:crypto');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const tls = require('node:tls');
+const { execFileSync, spawnSync } = require('node:child_process');
+const { Cert, JsonObject, Mime, Pkcs11, Rsa, Socket, TrustedRoots, Vedor2 } = require('../..');
+const { certificate, serve } = require('./servers.js');
+
+const modulePath = '/usr/lib/softhsm/libsofthsm2.so';
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'pkcs11-'));
+after(() => fs.rmSync(folder, { recursive: true }));
+const file = (name) => path.join(folder, name);
+const run = (program, ...args) =>
+  execFileSync(program, args.map(String), { env: { ...process.env, LD_PRELOAD: '' }, stdio: ['ignore', 'pipe', 'pipe'] });
+
+// A token with two certificates of one name, each with its own key, and one with an EC key.
+fs.mkdirSync(file('tokens'));
+fs.writeFileSync(file('conf'), `directories.tokendir = ${file('tokens')}\nlog.level = ERROR\n`);
+process.env.SOFTHSM2_CONF = file('conf');
+run('softhsm2-util', '--init-token', '--free', '--label', 'Ann', '--so-pin', '5678', '--pin', '12:34');
+for (const [id, subject, options] of [
+  ['01', '/O=Test/CN=Ann', ['-newkey', 'rsa:2048']],
+  ['02', '/O=Test/CN=Ann', ['-newkey', 'rsa:2048']],
+  ['03', '/O=Test/CN=Ann EC', ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256']],
+]) {
+  run('openssl', 'req', '-x509', '-nodes', '-days', 9, '-subj', subject, ...options, '-outform', 'DER',
+    '-addext', 'extendedKeyUsage=clientAuth,emailProtection', '-keyout', file(`${id}.pem`), '-out', file(`${id}.cer`));
+  run('openssl', 'pkey', '-in', file(`${id}.pem`), '-outform', 'DER', '-out', file(`${id}.key`));
+  for (const [type, ending] of [['privkey', 'key'], ['cert', 'cer']])
+    run('pkcs11-tool', '--module', modulePath, '-l', '-p', '12:34', '--write-object', file(`${id}.${ending}`), '--type', type, '--id', id);
+}
+const x509 = (id) => new crypto.X509Certificate(fs.readFileSync(file(`${id}.cer`)));
+
+const ok = (object, result) => (assert.ok(result, object.LastErrorText), result);
+const openToken = () => {
+  const token = new Pkcs11();
+  token.SharedLibPath = modulePath;
+  ok(token, token.Initialize());
+  ok(token, token.OpenSession(-1, true));
+  return token;
+};
+const logIn = () => {
+  const token = openToken();
+  ok(token, token.Login(1, '12:34'));
+  return token;
+};
+const find = (token, part, value) => {
+  const cert = new Cert();
+  ok(token, token.FindCert(part, value, cert));
+  return cert;
+};
+const bySerial = (token, id) => find(token, 'serial', x509(id).serialNumber.toLowerCase());
+const sign = (cert, data = 'hello') => {
+  const rsa = new Rsa();
+  ok(rsa, rsa.SetX509Cert(cert, true));
+  const signature = rsa.SignString(data, 'sha256');
+  return signature.length ? signature : rsa.LastErrorText;
+};
+const verifies = (signature, id) => crypto.verify('sha256', Buffer.from('hello'), x509(id).publicKey, signature);
+
+test('a module tells what it is, and which modules there are', () => {
+  const token = new Pkcs11(), json = new JsonObject();
+  assert.equal(token.Initialize(), false);
+  assert.match(token.LastErrorText, /The SharedLibPath property is not yet set\./);
+  ok(token, token.Discover(true, json));
+  const { pkcs11 } = JSON.parse(json.Emit());
+  assert.equal(pkcs11.filter(({ dll }) => dll.endsWith('libsofthsm2.so')).length, 1, json.Emit());
+
+  token.SharedLibPath = file('conf');
+  assert.equal(token.Discover(true, json), false);
+  assert.match(token.LastErrorText, /Failed to load the PKCS11 module\./);
+  token.SharedLibPath = modulePath;
+  ok(token, token.Initialize());
+  ok(token, token.Initialize());
+  assert.match(token.LastErrorText, /Already initialized\./);
+  ok(token, token.Discover(true, json));
+  const report = JSON.parse(json.Emit()), [{ token: { label, flags, mechanism, rsa, freePublicMemory } }] = report.slot;
+  assert.deepEqual([report.cryptokiVersion.major, label, freePublicMemory], [2, 'Ann', -1]);
+  assert.ok(flags.includes('CKF_LOGIN_REQUIRED') && mechanism.includes('CKM_RSA_PKCS_PSS') && rsa.maxKeySize >= 4096);
+});
+
+test('each certificate signs with its own key', () => {
+  const token = logIn();
+  ok(token, token.FindAllCerts());
+  assert.equal(token.NumCerts, 3);
+  assert.ok(find(token, 'PrivateKey', '').HasPrivateKey());
+  assert.equal(find(token, 'CN', 'Ann EC').SubjectCN, 'Ann EC');
+  assert.equal(token.FindCert('CN', 'Bob', new Cert()), false);
+  assert.equal(token.GetCert(3, new Cert()), false);
+  for (const id of ['01', '02']) {
+    const cert = bySerial(token, id);
+    assert.ok(verifies(sign(cert), id));
+    assert.equal(cert.ExportPrivateKey(), null);
+  }
+  ok(token, token.CloseSession());
+  assert.equal(token.NumCerts, 0);
+  assert.equal(token.CloseSession(), false);
+});
+
+test('messages are signed by keys on the token', () => {
+  const token = logIn(), data = file('data');
+  fs.writeFileSync(data, 'hello');
+  for (const [id, settings] of [['01', {}], ['02', { SigningAlg: 'pss' }], ['03', {}]]) {
+    const cms = Object.assign(new Vedor2(), { HashAlgorithm: 'sha256', ...settings });
+    ok(cms, cms.SetSigningCert(bySerial(token, id)));
+    const message = cms.OpaqueSignBytes(Buffer.from('hello'));
+    ok(cms, message.length);
+    const { stdout, stderr } = spawnSync('openssl', ['cms', '-verify', '-inform', 'DER', '-noverify'],
+      { input: message, env: { ...process.env, LD_PRELOAD: '' } });
+    assert.equal(String(stdout), 'hello', String(stderr));
+  }
+  const mime = new Mime();
+  ok(mime, mime.SetBodyFromPlainText('hello'));
+  ok(mime, mime.AddDetachedSignature(bySerial(token, '02')));
+  const { status, stderr } = spawnSync('openssl', ['smime', '-verify', '-noverify'],
+    { input: mime.GetMime(), env: { ...process.env, LD_PRELOAD: '' } });
+  assert.equal(status, 0, String(stderr));
+  token.CloseSession();
+});
+
+test('a TLS client shows the certificate, and the token proves it', async (t) => {
+  const { port } = await serve(t, (files) => tls.createServer({
+    cert: fs.readFileSync(files.cert), key: fs.readFileSync(files.key), requestCert: true, rejectUnauthorized: false,
+  }, (socket) => socket.on('error', () => {}).end(socket.getPeerCertificate().serialNumber)),
+  { cert: certificate('server.pem'), key: certificate('server.key') });
+  const roots = new TrustedRoots(), token = logIn();
+  ok(roots, roots.LoadPemFile(certificate('root.pem')));
+  for (const id of ['02', '03']) {
+    const socket = new Socket();
+    ok(socket, socket.SetSslClientCert(bySerial(token, id)));
+    ok(socket, socket.Connect('localhost', port, true, 20000));
+    assert.equal(socket.ReceiveToEnd?.() ?? socket.ReceiveString(), x509(id).serialNumber);
+  }
+  token.CloseSession();
+});
+
+test('a login holds for everybody, and certificates outlive its end', () => {
+  const first = openToken();
+  assert.equal(first.Login(1, '0000'), false);
+  assert.match(first.LastErrorText, /CKR_PIN_INCORRECT/);
+  ok(first, first.Login(1, '{"user": "12:34"}'));
+  assert.equal(first.Login(1, '12:34'), false);
+  assert.match(first.LastErrorText, /User already logged in\. {2}Must first logout\./);
+
+  const second = logIn(), cert = bySerial(second, '01');
+  ok(first, first.Logout());
+  assert.equal(first.Logout(), false);
+  assert.match(sign(cert), /CKR_|no such private key/);
+  cert.SmartCardPin = '12:34';
+  assert.ok(verifies(sign(cert), '01'));  // it logs in again
+  ok(second, second.Logout());
+  ok(first, first.Login(1, '12:34'));
+  assert.ok(verifies(sign(cert), '01'));
+  ok(second, second.CloseSession());
+  assert.equal(cert.HasPrivateKey(), false);
+  ok(first, first.CloseSession());
+});
+
+test('certificates keep their session when the object is gone', () => {
+  let token = logIn();
+  const cert = bySerial(token, '01');
+  token = null;
+  global.gc?.();
+  assert.ok(verifies(sign(cert), '01'));
+});
