@@ -6,127 +6,41 @@
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "text/EncodingConvert.h"
+#include "text/HtmlTag.h"
 
 namespace quarvel {
 
 namespace {
 
 constexpr auto npos = std::string_view::npos;
-constexpr std::string_view blanks = " \t\r\n";
 
 bool isWide(int codePage) {
     return codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||
            codePage == codepage::utf32BE;
 }
 
-// Reads one tag's text.
-class TagReader {
-public:
-    explicit TagReader(std::string_view text) : m_rest(text) {}
-
-    bool atEnd() const { return m_rest.empty(); }
-    char next() const { return m_rest.empty() ? 0 : m_rest[0]; }
-    char take() {
-        char c = next();
-        skip(1);
-        return c;
-    }
-    void skip(size_t count) { m_rest.remove_prefix(std::min(count, m_rest.size())); }
-    void skipAny(std::string_view set) { skip(std::min(m_rest.find_first_not_of(set), m_rest.size())); }
-    std::string_view takeTo(std::string_view set) {
-        std::string_view taken = m_rest.substr(0, m_rest.find_first_of(set));
-        skip(taken.size());
-        return taken;
-    }
-    std::string_view takeToQuote(char quote) {
-        size_t end = 0;
-        while (end < m_rest.size() && (m_rest[end] != quote || (end && m_rest[end - 1] == '\\'))) ++end;
-        std::string_view taken = m_rest.substr(0, end);
-        skip(end + 1);
-        return taken;
-    }
-
-private:
-    std::string_view m_rest;
-};
-
-constexpr int maxAttributes = 101;
-
-void cleanTagInto(std::string_view text, std::string& out) {
-    TagReader tag(text);
-    tag.takeTo("<");
-    if (tag.atEnd()) return;
-    out += tag.take();
-    tag.skipAny(blanks);
-    out += tag.takeTo(blanks);
-    tag.skipAny(blanks);
-    if (tag.next() == '>') {
-        out += '>';
-        return;
-    }
-    for (int values = 0; !tag.atEnd() && values < maxAttributes;) {
-        tag.skipAny("\"'");
-        std::string_view name = tag.takeTo(" \t\r\n>=");
-        tag.skipAny(blanks);
-        char c = tag.next();
-        if (c == '=') {
-            out.append(" ").append(name).append("=");
-            tag.skip(1);
-            tag.skipAny(blanks);
-            if (tag.next() == '\\') tag.skip(1);
-            char quote = tag.next();
-            std::string value;
-            if (quote == '"' || quote == '\'') {
-                tag.skip(1);
-                value = tag.takeToQuote(quote);
-            } else {
-                value = tag.takeTo("\r\n >");
-                quote = value.find('"') == npos ? '"' : '\'';
-            }
-            for (size_t at; (at = value.find("\\\"")) != npos;) value.replace(at, 2, "&quot;");
-            if (value.ends_with('\\')) value.pop_back();
-            out += quote;
-            out += value;
-            out += quote;
-            ++values;
-            tag.skipAny(blanks);
-            if (tag.next() != '>') continue;
-        } else if (!name.empty()) {
-            out.append(" ").append(name);
-            if (c != '>' && !tag.atEnd()) continue;
-        } else if (c != '>' && !tag.atEnd()) {
-            tag.skip(1);
-            continue;
-        }
-        break;
-    }
-    if (!out.ends_with('>')) out += '>';
-    std::erase(out, '\r');
-    std::replace(out.begin(), out.end(), '\n', ' ');
-}
-
-// Calls a function with every META tag, cleaned, and its place, until it returns false.
+// Calls a function with every META tag and its place, until it returns false.
 template <class Function>
 void forEachMeta(std::string_view html, Function function) {
+    HtmlTag tag;
     for (size_t start = 0; (start = findIgnoringCase(html, "<meta", start)) != npos;) {
-        char quote = 0;
-        size_t end = start;
-        for (; end < html.size() && (quote || html[end] != '>'); ++end) {
-            char c = html[end];
-            if (quote ? c == quote : c == '"' || c == '\'') quote = quote ? 0 : c;
-        }
-        if (end == html.size()) return;
-        StringBuffer tag;
-        _qvHtmlHelp::cleanTag(html.substr(start, end + 1 - start), tag);
-        if (!function(tag, start, end + 1)) return;
-        start = end + 1;
+        const size_t end = tag.read(html, start);
+        if (end == npos || !function(tag, start, end)) return;
+        start = end;
     }
 }
 
-bool isContentType(const StringBuffer& tag, StringBuffer& content) {
+void getValue(const HtmlTag& tag, std::string_view name, StringBuffer& out) {
+    const HtmlTag::Attribute* attribute = tag.find(name);
+    out.setString(attribute ? attribute->value : std::string_view());
+    out.trim();
+    out.replaceChar('\\', '/');
+}
+
+bool isContentType(const HtmlTag& tag, StringBuffer& content) {
     StringBuffer kind;
-    _qvHtmlHelp::getAttributeValue(tag, "HTTP-EQUIV", kind);
-    _qvHtmlHelp::getAttributeValue(tag, "content", content);
+    getValue(tag, "HTTP-EQUIV", kind);
+    getValue(tag, "content", content);
     return kind.equalsNoCase("content-type") && !content.isEmpty();
 }
 
@@ -144,9 +58,9 @@ bool valueInContent(const StringBuffer& content, TextView marker, StringBuffer& 
     return out.setString(text);
 }
 
-void charsetOfMeta(const StringBuffer& tag, StringBuffer& out) {
+void charsetOfMeta(const HtmlTag& tag, StringBuffer& out) {
     StringBuffer content;
-    _qvHtmlHelp::getAttributeValue(tag, "charset", out);
+    getValue(tag, "charset", out);
     if (out.isEmpty() && isContentType(tag, content)) valueInContent(content, "charset=", out);
 }
 
@@ -160,29 +74,6 @@ size_t findHead(std::string_view html) {
 }
 
 }  // namespace
-
-void _qvHtmlHelp::cleanTag(TextView tag, StringBuffer& out) {
-    std::string cleaned;
-    cleanTagInto(tag, cleaned);
-    out.setString(cleaned);
-}
-
-void _qvHtmlHelp::getAttributeValue(TextView tag, TextView name, StringBuffer& out) {
-    out.clear();
-    for (char quote : {'"', '\''}) {
-        std::string marker(name);
-        marker.append({'=', quote});
-        size_t start = findIgnoringCase(tag, marker);
-        if (start == npos) continue;
-        start += marker.size();
-        size_t end = std::string_view(tag).find(quote, start);
-        if (end == npos) return;
-        out.setString(std::string_view(tag).substr(start, end - start));
-        out.trim();
-        out.replaceChar('\\', '/');
-        return;
-    }
-}
 
 void _qvHtmlHelp::stripMarkup(StringBuffer& html) {
     const std::string_view text = html.view();
@@ -209,7 +100,7 @@ void _qvHtmlHelp::stripMarkup(StringBuffer& html) {
 void _qvHtmlHelp::getCharset(TextView html, StringBuffer& out) {
     out.clear();
     StringBuffer name;
-    forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
+    forEachMeta(html, [&](const HtmlTag& tag, size_t, size_t) {
         charsetOfMeta(tag, name);
         if (!name.isEmpty() && !isWide(charsetNameToCodePageStr(name))) out.setStringSb(name);
         return out.isEmpty();
@@ -239,11 +130,11 @@ void _qvHtmlHelp::getTitle(TextView html, StringBuffer& out) {
 void _qvHtmlHelp::getMetaContent(TextView html, TextView name, StringBuffer& out) {
     out.clear();
     StringBuffer is, content;
-    forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
-        getAttributeValue(tag, "NAME", is);
-        if (!is.equalsNoCase(name)) getAttributeValue(tag, "HTTP-EQUIV", is);
+    forEachMeta(html, [&](const HtmlTag& tag, size_t, size_t) {
+        getValue(tag, "NAME", is);
+        if (!is.equalsNoCase(name)) getValue(tag, "HTTP-EQUIV", is);
         if (!is.equalsNoCase(name)) return true;
-        getAttributeValue(tag, "content", content);
+        getValue(tag, "content", content);
         out.setStringSb(content);
         return content.isEmpty();
     });
@@ -252,10 +143,10 @@ void _qvHtmlHelp::getMetaContent(TextView html, TextView name, StringBuffer& out
 bool _qvHtmlHelp::getMetaRefreshUrl(TextView html, StringBuffer& out) {
     out.clear();
     bool found = false;
-    forEachMeta(html, [&](const StringBuffer& tag, size_t, size_t) {
+    forEachMeta(html, [&](const HtmlTag& tag, size_t, size_t) {
         StringBuffer kind, content;
-        getAttributeValue(tag, "HTTP-EQUIV", kind);
-        getAttributeValue(tag, "content", content);
+        getValue(tag, "HTTP-EQUIV", kind);
+        getValue(tag, "content", content);
         if (!kind.equalsNoCase("refresh") || content.isEmpty()) return true;
         content.decodeHtmlEntities();  // the ";" of one is no end
         found = valueInContent(content, "URL=", out);
@@ -305,8 +196,8 @@ void _qvHtmlHelp::removeCharsetMeta(StringBuffer& html, LogBase&) {
     StringBuffer kept, content, charset;
     std::string_view text = html.view();
     size_t copied = 0;
-    forEachMeta(text, [&](const StringBuffer& tag, size_t start, size_t end) {
-        getAttributeValue(tag, "charset", charset);
+    forEachMeta(text, [&](const HtmlTag& tag, size_t start, size_t end) {
+        getValue(tag, "charset", charset);
         if (charset.isEmpty() && !isContentType(tag, content)) return true;
         kept.append(text.substr(copied, start - copied));
         copied = end;

@@ -11,11 +11,6 @@ class LogBase;
 // trees.
 class _qvHtmlHelp {
 public:
-    // One tag in a regular form: <name attribute="value" word>. Empty when there is no tag.
-    static void cleanTag(TextView tag, StringBuffer& out);
-    // The value of an attribute in quotes, trimmed, with '/' for '\'. Empty without one.
-    static void getAttributeValue(TextView tag, TextView name, StringBuffer& out);
-
     // Takes out the tags. Those without an end stay, with all behind them.
     static void stripMarkup(StringBuffer& html);
 
