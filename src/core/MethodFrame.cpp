@@ -40,7 +40,11 @@ bool MethodFrame::finish(bool success) {
         m_log.LogInfo("Success.");
     else
         m_log.LogError("Failed.");
-    if (MethodOutcome* outcome = MethodOutcome::s_awaited) outcome->success = success;
+    // A task keeps it to itself: the program may be reading that of its own call.
+    if (MethodOutcome* outcome = MethodOutcome::s_awaited)
+        outcome->success = success;
+    else
+        m_object.put_LastMethodSuccess(success);
     return success;
 }
 

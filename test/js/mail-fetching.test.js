@@ -35,13 +35,13 @@ async function startMailbox(t, texts) {
 const few = ['one', 'two', 'three', 'four'].map((name, i) => mime(name, `text ${i}\r\n${'x'.repeat(i * 100)}\r\n`));
 
 test('a program logs in by each method, and a wrong password says so', async (t) => {
-  const { made, tlsPort, password } = await startMailbox(t, few);
+  const { made, tlsPort, password, folder } = await startMailbox(t, few), traffic = path.join(folder, 'traffic');
   for (const way of [{}, { UseApop: true }, { Pop3Stls: true }, { PopSsl: true, MailPort: tlsPort }, { OAuth2AccessToken: password }]) {
-    const mailMan = made(way);
+    const mailMan = made({ ...way, LogMailReceivedFilename: traffic });
     assert.equal(mailMan.CheckMail(), 4, mailMan.LastErrorText);
     assert.deepEqual([mailMan.Pop3SessionId, mailMan.Pop3SslServerCertVerified], [1, Boolean(way.PopSsl || way.Pop3Stls)]);
     for (const secret of [password, Buffer.from(password).toString('base64')])
-      assert.ok(!`${mailMan.LastErrorText}${mailMan.Pop3SessionLog}`.includes(secret));
+      assert.ok(!`${mailMan.LastErrorText}${mailMan.Pop3SessionLog}${fs.readFileSync(traffic)}`.includes(secret));
     assert.ok(mailMan.Pop3EndSession() && !mailMan.IsPop3Connected && mailMan.Pop3EndSession());
   }
   for (const way of [{ PopPassword: 'wrong' }, { OAuth2AccessToken: 'wrong' }]) {
@@ -109,9 +109,12 @@ test('the server deletes what was marked, and only that, when the session ends',
   mailMan.ImmediateDelete = true;
   ok(mailMan, mailMan.DeleteEmail(email));
   assert.match(mailMan.LastErrorText, /Nothing to delete, that UIDL is not in the mailbox\./);
-  ok(mailMan, mailMan.DeleteMultiple(listOf(uidls.GetString(0), uidls.GetString(2), uidls.GetString(2))));
-  ok(mailMan, mailMan.DeleteBundle(mailMan.GetAllHeaders(1)));
-  assert.equal(mailMan.CheckMail(), 0);
+  const bundle = made({ MaxCount: 1 }).GetAllHeaders(1);
+  ok(mailMan, mailMan.DeleteBundle(bundle) && mailMan.DeleteBundle(bundle));
+  assert.equal(left(), 'four');
+  ok(mailMan, mailMan.DeleteMultiple(listOf(uidls.GetString(0), 'unknown')));
+  const last = mailMan.GetUidls().GetString(0), mimes = ok(mailMan, mailMan.TransferMultipleMime(listOf(last, last)));
+  assert.deepEqual([mimes.Count, mailMan.LastMethodSuccess, mailMan.CheckMail()], [1, true, 0]);
   assert.equal(ok(mailMan, mailMan.CopyMail()).MessageCount, 0);
 });
 

@@ -7,6 +7,7 @@
 #include "ScriptedCarrier.h"
 #include "core/Logger.h"
 #include "mail/pop3/DottedText.h"
+#include "net/logins/NtlmLogin.h"
 
 using namespace quarvel;
 using namespace std::literals;
@@ -91,7 +92,7 @@ TEST_F(PopSessionTest, ReadsTheMailboxAndItsMessages) {
     EXPECT_EQ(mailbox.getSize(3), 100);
     EXPECT_EQ(mailbox.getSize(4), -1);
     EXPECT_EQ(mailbox.numbers(), (std::vector{1, 2, 3}));
-    EXPECT_EQ(mailbox.estimateFetchSize(mailbox.numbers(), 500), 1200);
+    EXPECT_EQ(mailbox.estimateFetchSize(mailbox.numbers()), 2100);
     EXPECT_EQ(session.getMsgnumByUidl("bb", io, log), 3);
     EXPECT_EQ(session.getMsgnumByUidl("cc", io, log), -1);
     EXPECT_EQ(mailbox.getUidl(2).view(), "bb");
@@ -176,6 +177,67 @@ TEST_F(PopSessionTest, LogsInInEachWay) {
         EXPECT_EQ(session.authenticate(io, log), each.success) << logText();
         EXPECT_EQ(commands, each.commands);
         EXPECT_EQ(logText().find(each.secret), std::string::npos) << logText();
+    }
+}
+
+// The server checks the proof by making the one that it expects.
+TEST_F(PopSessionTest, ProvesAPasswordWithNtlm) {
+    for (const char* known : {"tanstaaf", "other"}) {
+        ASSERT_TRUE(start());
+        session.settings.spa = true;
+        NtlmLogin server;
+        server.targetName = server.target.netBiosDomain = "HOME";
+        server.target.netBiosComputer = "SERVER";
+        server.flags |= NtlmFlag::targetInfo;
+        server.password = known;
+        DataBuffer challenge;
+        std::string proof;
+        peer->answer = [&](std::string_view sent) {
+            DataBuffer message;
+            StringBuffer text, reply("+ ");
+            text.setString(sent);
+            text.trim();
+            if (text.equals("AUTH NTLM")) return peer->arrives("+ \r\n");
+            text.decodeBinary("base64", message, log);
+            if (challenge.isEmpty()) {
+                EXPECT_TRUE(server.genType2(message.bytes(), challenge, log));
+                reply.appendBase64(challenge.getData(), challenge.getSize());
+                reply.appendCrlf();
+                return peer->arrives(reply.view());
+            }
+            DataBuffer expected;
+            proof = text.view();
+            EXPECT_TRUE(server.loadType3(message.bytes(), log) && server.genType3(challenge.bytes(), expected, log));
+            const bool isRight = NtlmLogin::compareType3(message.bytes(), expected.bytes(), log);
+            peer->arrives(isRight ? "+OK\r\n" : "-ERR no\r\n");
+        };
+        EXPECT_EQ(session.authenticate(io, log), known == "tanstaaf"sv) << logText();
+        EXPECT_FALSE(proof.empty());
+        EXPECT_EQ(logText().find(proof), std::string::npos);
+    }
+}
+
+TEST(PopSettings, MakesPortAndTlsFit) {
+    const struct {
+        int port;
+        bool ssl, stls;
+        int portAfter;
+        bool sslAfter, stlsAfter;
+    } cases[] = {
+        {993, false, false, 995, true, false}, {143, false, false, 110, false, false},
+        {25, true, false, 110, false, true},   {995, false, true, 995, true, false},
+        {2110, true, true, 2110, false, true}, {2110, true, false, 2110, true, false},
+    };
+    LogNull quiet;
+    for (auto& each : cases) {
+        PopSettings settings;
+        settings.port = each.port;
+        settings.ssl = each.ssl;
+        settings.stls = each.stls;
+        settings.autoFix(quiet);
+        EXPECT_EQ(std::tuple(settings.port, settings.ssl, settings.stls),
+                  std::tuple(each.portAfter, each.sslAfter, each.stlsAfter))
+            << each.port;
     }
 }
 

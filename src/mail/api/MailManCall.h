@@ -69,6 +69,7 @@ public:
     };
     // Asks for sizes, and for UIDLs if there are any.
     bool learnMailbox(bool needsUidls);
+    bool findAll(std::vector<int>& numbers);  // in a session
     std::vector<Wanted> wantNumbers(std::span<const int> numbers);
     std::vector<Wanted> wantUidls(const std::vector<std::string>& uidls);  // those that are there
     // Takes one after the other. When one can't be had, there is a second try on a new connection, and then no more.

@@ -224,6 +224,15 @@ bool PopCall::learnMailbox(bool needsUidls) {
     return true;
 }
 
+bool PopCall::findAll(std::vector<int>& numbers) {
+    const PopMailbox& mailbox = session.mailbox();
+    if (!ensureSession(noSession) || !session.getNumMessages(io, log())) return false;
+    log().LogDataLong("numMessages", mailbox.count);
+    if (mailbox.count > 0 && !learnMailbox(false)) return false;
+    numbers = mailbox.numbers();
+    return true;
+}
+
 std::vector<PopCall::Wanted> PopCall::wantNumbers(std::span<const int> numbers) {
     m_wantedIn = session.getSessionId();
     std::vector<Wanted> wanted;
@@ -248,6 +257,8 @@ std::vector<PopCall::Wanted> PopCall::wantUidls(const std::vector<std::string>& 
 bool PopCall::takeEach(std::span<const Wanted> wanted, bool deletes, const Take& take) {
     monitor().holdFinalPercent = true;
     for (const Wanted& each : wanted) {
+        const bool isTwice = deletes && session.mailbox().marked.contains(each.number);
+        if (isTwice && session.getSessionId() == m_wantedIn) continue;
         const int64_t before = monitor().getConsumed();
         int number = 0;
         bool isTaken = false, isDone = false;
@@ -282,12 +293,8 @@ bool ClsMailMan::endDeleting(PopCall& call) {
 Ref<ClsEmailBundle> ClsMailMan::fetchAll(TextView method, bool deletes, ProgressEvent* progress) {
     PopCall call(*this, method, progress);
     call.logHost();
-    const bool isReady = call.ensureSession(noSession) && call.session.getNumMessages(call.io, call.log()) &&
-                         (call.session.mailbox().count == 0 || call.learnMailbox(false));
-    if (!call.hasTurn() || !isReady) return (void)call.finish(false), nullptr;
-    const PopMailbox& mailbox = call.session.mailbox();
-    call.log().LogDataLong("numMessages", mailbox.count);
-    std::vector<int> numbers = mailbox.numbers();
+    std::vector<int> numbers;
+    if (!call.findAll(numbers)) return (void)call.finish(false), nullptr;
     const int maxCount = get_MaxCount();
     if (maxCount > 0 && size_t(maxCount) < numbers.size()) {
         call.log().LogInfo("Downloading last N messages according to MaxCount");
@@ -296,11 +303,11 @@ Ref<ClsEmailBundle> ClsMailMan::fetchAll(TextView method, bool deletes, Progress
     }
     const int64_t sizeLimit = get_SizeLimit();
     std::erase_if(numbers, [&](int number) {
-        const bool isTooLarge = sizeLimit > 0 && mailbox.getSize(number) > sizeLimit;
+        const bool isTooLarge = sizeLimit > 0 && call.session.mailbox().getSize(number) > sizeLimit;
         if (isTooLarge) call.log().LogDataLong("aboveSizeLimit", number);
         return isTooLarge;
     });
-    call.expect(mailbox.estimateFetchSize(numbers, 0), 0);
+    call.expect(call.session.mailbox().estimateFetchSize(numbers), 0);
 
     auto bundle = makeRef<ClsEmailBundle>();
     const bool isWhole = call.takeEach(call.wantNumbers(numbers), deletes, [&](int number, bool& isDone) {
@@ -377,12 +384,9 @@ Ref<ClsEmailBundle> ClsMailMan::fetchHeaders(PopCall& call, int bodyLines, std::
 Ref<ClsEmailBundle> ClsMailMan::GetAllHeaders(int bodyLines, ProgressEvent* progress) {
     PopCall call(*this, "GetAllHeaders", progress);
     call.log().LogDataLong("numBodyLines", bodyLines);
-    if (!call.ensureSession(noSession) || !call.session.getNumMessages(call.io, call.log()) ||
-        !(call.session.mailbox().count == 0 || call.learnMailbox(false)))
-        return (void)call.finish(false), nullptr;
-    std::vector<int> numbers = call.session.mailbox().numbers();
+    std::vector<int> numbers;
+    if (!call.findAll(numbers)) return (void)call.finish(false), nullptr;
     const int maxCount = get_MaxCount();
-    call.log().LogDataLong("numMessagesOnPopServer", call.session.mailbox().count);
     call.log().LogDataLong("maxCountProperty", maxCount);
     if (maxCount > 0 && size_t(maxCount) < numbers.size()) numbers.resize(size_t(maxCount));
     return fetchHeaders(call, bodyLines, numbers);
@@ -391,10 +395,8 @@ Ref<ClsEmailBundle> ClsMailMan::GetAllHeaders(int bodyLines, ProgressEvent* prog
 Ref<ClsEmailBundle> ClsMailMan::GetHeaders(int bodyLines, int first, int last, ProgressEvent* progress) {
     PopCall call(*this, "GetHeaders", progress);
     call.logHost();
-    if (!call.ensureSession(noSession) || !call.session.getNumMessages(call.io, call.log()) ||
-        !(call.session.mailbox().count == 0 || call.learnMailbox(false)))
-        return (void)call.finish(false), nullptr;
-    const std::vector<int> numbers = call.session.mailbox().numbers();
+    std::vector<int> numbers;
+    if (!call.findAll(numbers)) return (void)call.finish(false), nullptr;
     if (numbers.empty()) return fetchHeaders(call, bodyLines, {});
     const int most = int(numbers.size()) - 1;
     const int from = std::clamp(first, 0, most), to = std::max(std::clamp(last, 0, most), from);

@@ -50,19 +50,17 @@ bool failToParse(const char* message, const StringBuffer& reply, LogBase& log) {
 
 std::vector<int> PopMailbox::numbers() const {
     std::vector<int> found;
+    if (count == 0) return found;
     const int64_t last = std::min<int64_t>(int64_t(count) + int64_t(marked.size()), longestNumber);
     for (int number = 1; number <= last; ++number)
         if (!marked.contains(number) && !(hasSizes && getSize(number) < 0)) found.push_back(number);
     return found;
 }
 
-int64_t PopMailbox::estimateFetchSize(std::span<const int> numbers, int64_t sizeLimit) const {
+int64_t PopMailbox::estimateFetchSize(std::span<const int> numbers) const {
     constexpr int64_t rest = 300;  // of what is said for each
     int64_t total = 0;
-    for (const int number : numbers) {
-        const int64_t size = std::max<int64_t>(getSize(number), 0);
-        if (sizeLimit == 0 || size <= sizeLimit) total += size + rest;
-    }
+    for (const int number : numbers) total += std::max<int64_t>(getSize(number), 0) + rest;
     return total;
 }
 

@@ -40,8 +40,8 @@ public:
 
     // Those that are there, without the marked ones: the server no longer counts them.
     std::vector<int> numbers() const;
-    // What fetching these is expected to bring. A limit of 0 is none.
-    int64_t estimateFetchSize(std::span<const int> numbers, int64_t sizeLimit) const;
+    // What fetching these is expected to bring
+    int64_t estimateFetchSize(std::span<const int> numbers) const;
 
 private:
     static constexpr int longestNumber = 4'999'999;
