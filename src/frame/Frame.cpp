@@ -197,7 +197,9 @@ void onAsyncMethod(const FunctionCallbackInfo<Value>& info) {
     auto task = makeRef<ClsTask>(object, data.binding, data.member, std::move(arguments));
     // The log of a method that is running stays with that method.
     if (!isBusy(environment, *object) && object->tryEnterCriticalSection()) {
+        const bool before = object->get_LastMethodSuccess();  // of a method that has run
         object->logSuccessFailure(data.member.name, true);
+        object->put_LastMethodSuccess(before);
         object->leaveCriticalSection();
     }
     Local<Value> value;
