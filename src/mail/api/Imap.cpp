@@ -193,8 +193,7 @@ bool ClsImap::UseSsh(ClsSsh& ssh) {
 
 bool ClsImap::UseSshTunnel(ClsSocket& tunnel) {
     return run("UseSshTunnel", nullptr, [&](auto&, auto& log) {
-        const Ref<Socket2> connection = tunnel.getConnectionRef();
-        const Ref<SshConnection> found = connection ? connection->getSshTunnel() : nullptr;
+        const Ref<SshConnection> found = tunnel.getSshTransport();
         if (!found) return fail(log, "No SSH tunnel established in the passed-in socket.");
         m_session.useTunnel(found);
         return true;

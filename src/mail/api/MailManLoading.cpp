@@ -178,8 +178,7 @@ bool ClsMailMan::UseSsh(ClsSsh& ssh) {
 
 bool ClsMailMan::UseSshTunnel(ClsSocket& socket) {
     return useTunnel("UseSshChannel", [&](LogBase& log) {
-        const Ref<Socket2> connection = socket.getConnectionRef();
-        Ref<SshConnection> tunnel = connection ? connection->getSshTunnel() : nullptr;
+        Ref<SshConnection> tunnel = socket.getSshTransport();
         if (!tunnel) log.LogError("No SSH tunnel established in the passed-in socket.");
         return tunnel;
     });
