@@ -24,11 +24,11 @@ const names = (zip) => {
 };
 const textOf = (zip, name) => zip.GetEntryByName(name).UnzipToString(0, 'utf-8');
 // What another program finds in an archive, by names
-const pythonReads = (file, password = '') => JSON.parse(run('python3', ['-c', `
+const pythonReads = (file, password = '', charset = 'utf-8') => JSON.parse(run('python3', ['-c', `
 import json, sys, zipfile
 archive = zipfile.ZipFile(sys.argv[1])
-assert archive.testzip() is None if not sys.argv[2] else True
-print(json.dumps({info.filename: archive.read(info, sys.argv[2].encode()).decode('latin1') for info in archive.infolist()}))`, file, password]));
+password = sys.argv[2].encode(sys.argv[3])
+print(json.dumps({info.filename: archive.read(info, password).decode('latin1') for info in archive.infolist()}))`, file, password, charset]));
 
 test('Zip makes, reopens and changes archives that others read', (t) => {
   const at = folder(t), zip = new Zip(), data = new BinData(), deflated = zlib.deflateRawSync('packed');
@@ -149,6 +149,8 @@ test('an entry changes its name, time, comment and content', (t) => {
     const [only] = [zip.FirstEntry()];
     assert.equal(only.FileName, 'dir/Datei ä');
     assert.equal(only.Comment, 'Gruß');
+    assert.equal(only.TextFlag, i === 1);
+    only.TextFlag = true;
     assert.equal(new Date(only.FileDateTimeStr).toISOString(), '2021-05-03T10:20:30.000Z');
     assert.equal(only.GetDt().GetAsUnixTime(false), Date.UTC(2021, 4, 3, 10, 20, 30) / 1000);
     assert.equal(only.UnzipToString(0, 'utf-8'), 'abcdé');
@@ -266,6 +268,14 @@ test('passwords protect what is written', (t) => {
     assert.equal(fs.readFileSync(at('out/secret'), 'utf8'), 'the content');
     fs.rmSync(at('a.zip'));
   }
+
+  // One charset for writing and reading, whatever that of the names is
+  const western = Object.assign(new Zip(), { OemCodePage: 437, PwdProtCharset: 'windows-1252', PasswordProtect: true, FileName: at('a.zip') });
+  western.SetPassword('schön');
+  western.AppendString('ä', 'the content');
+  assert.ok(western.WriteZip());
+  assert.equal(textOf(western, 'ä'), 'the content');
+  assert.deepEqual(pythonReads(at('a.zip'), 'schön', 'latin1'), { ä: 'the content' });
 
   // What is chosen holds, whatever archive is added.
   const plain = new Zip(), zip = new Zip();

@@ -122,17 +122,6 @@ Ref<ClsStringArray> ClsZip::GetExclusions() {
 
 // The archive
 
-// While a method works on the entries, these are the counts from before it.
-ClsZip::Counts ClsZip::countEntries() const {
-    const ZipSystem& archive = m_zip.system();
-    if (!archive.tryEnterCriticalSection()) return m_lastCounts.snapshot();
-    Counts counts;
-    for (; const ZipEntryBase* entry = archive.entryAt(counts.all); ++counts.all) counts.files += !entry->isDirectory();
-    archive.leaveCriticalSection();
-    m_lastCounts.change([&](Counts& last) { last = counts; });
-    return counts;
-}
-
 void ClsZip::CloseZip() {
     MethodFrame frame(*this, "CloseZip", MethodFrame::brief);
     m_zip.resetArchive();

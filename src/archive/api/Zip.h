@@ -66,8 +66,8 @@ public:
     void SetExclusions(ClsStringArray& patterns);
 
     // The archive
-    int get_FileCount() const { return countEntries().files; }
-    int get_NumEntries() const { return countEntries().all; }
+    int get_FileCount() const { return m_zip.system().numEntries() - m_zip.system().numDirectories(); }
+    int get_NumEntries() const { return m_zip.system().numEntries(); }
     bool get_HasZipFormatErrors() const { return m_zip.hasFormatErrors(); }
     void CloseZip();
     bool NewZip(const XString& path);
@@ -124,9 +124,6 @@ public:
 
 private:
     class LongCall;
-    struct Counts {
-        int all = 0, files = 0;
-    };
 
     template <class Field>
     Field get(Field ZipSettings::*field) const {
@@ -137,7 +134,6 @@ private:
         m_zip.system().settings.change([&](ZipSettings& settings) { settings.*field = value; });
     }
 
-    Counts countEntries() const;
     Ref<ClsZipEntry> handleFor(uint32_t id) const;
     bool openFromMemory(const char* method, const DataBuffer& bytes);
     bool appendFiles(const char* method, const std::vector<XString>& patterns, const ZipArchive::FileChoice& choice,
@@ -147,7 +143,6 @@ private:
               ProgressEvent* progress);
 
     ZipArchive m_zip;
-    mutable Guarded<Counts> m_lastCounts;
 };
 
 }  // namespace quarvel

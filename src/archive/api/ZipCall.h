@@ -6,12 +6,11 @@
 
 namespace quarvel {
 
-// The frame of methods that may take long. While one runs, the program still learns how many entries there are.
+// The frame of methods that have listeners.
 class ClsZip::LongCall : public MethodFrame {
 public:
-    LongCall(ClsZip& zip, TextView method, ProgressEvent* progress) : MethodFrame(zip, method), monitor(zip, progress) {
-        zip.countEntries();
-    }
+    LongCall(ClsZip& zip, TextView method, ProgressEvent* progress)
+        : MethodFrame(zip, method), monitor(zip, progress) {}
 
     // Tells that a stage begins or ends.
     void tell(void (ProgressEvent::*event)(), const char* name) {

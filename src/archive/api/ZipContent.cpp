@@ -88,7 +88,9 @@ Ref<ClsZipEntry> ClsZip::AppendHex(const XString& name, const XString& deflated)
     uint32_t id = 0;
     if (name.isEmpty())
         log.LogError("No filename was provided");
-    else if (decode("hex", deflated, bytes, log))
+    else if (!decode("hex", deflated, bytes, log))
+        log.LogError("The hexadecimal data are invalid.");
+    else
         id = m_zip.appendCompressedEntry(name, bytes.bytes(), log);
     frame.finish(id != 0);
     return handleFor(id);

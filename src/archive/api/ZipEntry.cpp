@@ -53,13 +53,6 @@ void ClsZipEntry::put_CompressionMethod(int method) {
     changeProperty("put_CompressionMethod", [&](ZipEntryBase& entry) { entry.setCompressionMethod(method); });
 }
 
-bool ClsZipEntry::get_TextFlag() const {
-    if (!m_archive) return false;
-    CritSecExitor lock(*m_archive);
-    const ZipEntryBase* entry = m_archive->getEntryById(m_id);
-    return entry && entry->textFlag.value_or(false);
-}
-
 void ClsZipEntry::put_TextFlag(bool isText) {
     changeProperty("put_TextFlag", [&](ZipEntryBase& entry) { entry.textFlag = isText; });
 }

@@ -39,7 +39,7 @@ public:
     void put_CompressionLevel(int level);
     int get_CompressionMethod() const { return get(&ZipEntryBase::getCompressionMethod); }
     void put_CompressionMethod(int method);
-    bool get_TextFlag() const;
+    bool get_TextFlag() const { return get(&ZipEntryBase::isText); }
     void put_TextFlag(bool isText);
     void get_FileDateTimeStr(XString& out) const;
     void put_FileDateTimeStr(const XString& date);

@@ -53,6 +53,7 @@ bool ZipArchive::openFromMemData(const std::shared_ptr<MemoryData>& data, Openin
         }))
         return false;
     m_hasFormatErrors = false;
+    if (opening == Opening::again) m_system->clearZipSystem();
     for (auto& entry : entries) m_system->appendEntry(std::move(entry));
 
     if (opening != Opening::added) m_openedAsZip64 = directory.isZip64();

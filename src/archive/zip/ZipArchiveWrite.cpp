@@ -156,7 +156,6 @@ bool ZipArchive::writeZip(const _qvIoParams& io, LogBase& log) {
     CritSecExitor lock(*m_system);
     if (!writeZipToFile(io, log)) return false;
     const XString path = m_system->settings.read([](auto& settings) { return settings.fileName; });
-    resetArchive();
     const auto data = std::make_shared<MemoryData>();
     return data->setDataFromFileUtf8(path, log) && openFromMemData(data, Opening::again, io, log);
 }

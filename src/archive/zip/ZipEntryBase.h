@@ -62,8 +62,9 @@ public:
     virtual QuarvelSysTime getSourceLastModified() const;
     QuarvelSysTime getLastModified() const;
     virtual void setLastModified(const QuarvelSysTime& time);
-    // Unset, an entry has the archive's.
+    // Unset, a new entry has the archive's, and one that was opened keeps its own.
     std::optional<bool> textFlag;
+    virtual bool isText() const { return textFlag.value_or(false); }
 
     // The content of data that were added; else null.
     virtual DataBuffer* getDataBuffer() { return nullptr; }

@@ -57,6 +57,7 @@ ZipEntryBase::Written ZipEntryMapped::writeLfhAndData(ZipWriting& writing, const
         header.dosDate = m_lastModified->date;
         header.dosTime = m_lastModified->time;
     }
+    if (isText() != bool(header.internalAttributes & 1)) header.internalAttributes ^= 1;
     if (!isCheckedByTime()) header.flags &= uint16_t(~sizesFollow);
 
     const size_t headerSize = size_t(dataStart - m_header.localOffset);

@@ -115,9 +115,8 @@ bool ZipEntryMapped::beginTraditional(ZipDataSource& source, PwdProtect& cipher,
     wrongPassword = false;
     uint8_t header[PwdProtect::headerSize];
     if (!source.readExactly(header, log)) return fail(log, "Compressed data size too small for password-protected.");
-    const XString charset = m_archive.settings.read([](auto& settings) { return settings.pwdProtCharset; });
-    const int codePage = charsetNameToCodePageStr(charset);
-    cipher.initKeys(m_archive.decryptPassword(), codePage ? codePage : codepage::ansi);
+    const int codePage = m_archive.settings.read([](auto& settings) { return settings.passwordCodePage(); });
+    cipher.initKeys(m_archive.decryptPassword(), codePage);
     const uint8_t check = uint8_t(isCheckedByTime() ? m_header.dosTime >> 8 : m_header.crc >> 24);
     wrongPassword = !cipher.checkHeader(header, check);
     return !wrongPassword || fail(log, "Password for password-protected entry is invalid.");

@@ -26,6 +26,7 @@ public:
     void setCompressionLevel(int) override {}
     void setCompressionMethod(int) override {}
     uint32_t getFileAttributes() const override { return m_header.externalAttributes & 0xFF; }
+    bool isText() const override { return textFlag.value_or(m_header.internalAttributes & 1); }
     bool isDirectory() const override;
     bool isAesEncrypted() const override { return m_header.method == zip::aesEncrypted; }
     int getEncryptionKeyLen() const override { return isAesEncrypted() ? m_aesKeyBits : 0; }

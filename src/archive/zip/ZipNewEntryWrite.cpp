@@ -82,7 +82,7 @@ bool packEncrypted(int method, int level, ZipInputSource& source, ZipWriting& wr
     if (!source.computeCrcAhead(crc, log)) return fail(log, "Failed to scan for source's CRC.");
     PwdProtect cipher;
     uint8_t header[PwdProtect::headerSize];
-    cipher.initKeys(writing.password, writing.settings.oemCodePage);
+    cipher.initKeys(writing.password, writing.settings.passwordCodePage());
     if (!cipher.buildHeader(crc, header, log) || !out.writeBytes(header, sizeof header, io, log))
         return fail(log, "Failed to write password protection 12-byte header.");
     ZipCipherOutput enciphered(out, cipher);

@@ -4,8 +4,14 @@
 
 #include "core/HeapTally.h"
 #include "crypto/random/Random.h"
+#include "text/CharsetNames.h"
 
 namespace quarvel {
+
+int ZipSettings::passwordCodePage() const {
+    const int codePage = charsetNameToCodePageStr(pwdProtCharset);
+    return codePage ? codePage : codepage::ansi;
+}
 
 std::string ZipSettings::extensionKey(TextView extension) {
     XString key(extension);
@@ -29,11 +35,6 @@ void ZipSystem::setPassword(qvSecureString Passwords::*which, const XString& tex
         LogNull quiet;
         (passwords.*which).setSecString(passwords.key, text, quiet);
     });
-}
-
-int ZipSystem::numEntries() const {
-    CritSecExitor lock(*this);
-    return int(m_entries.size());
 }
 
 ZipEntryBase* ZipSystem::entryAt(int index) const {
@@ -64,7 +65,9 @@ ZipEntryBase* ZipSystem::getNextEntry(uint32_t id) const {
 ZipEntryBase& ZipSystem::appendEntry(std::unique_ptr<ZipEntryBase> entry) {
     CritSecExitor lock(*this);
     entry->m_id = nextUniqueId();
+    m_numDirectories += entry->isDirectory();
     m_entries.push_back(std::move(entry));
+    ++m_numEntries;
     if (m_names) m_names->add(*m_entries.back());
     return *m_entries.back();
 }
@@ -74,6 +77,8 @@ bool ZipSystem::deleteEntry(uint32_t id) {
     const size_t place = placeOf(id);
     if (place == m_entries.size()) return false;
     if (m_names) m_names->remove(*m_entries[place]);
+    m_numDirectories -= m_entries[place]->isDirectory();
+    --m_numEntries;
     m_entries.erase(m_entries.begin() + ptrdiff_t(place));
     return true;
 }
@@ -83,6 +88,7 @@ bool ZipSystem::replaceEntry(uint32_t id, std::unique_ptr<ZipEntryBase> by) {
     const size_t place = placeOf(id);
     if (place == m_entries.size()) return false;
     by->takeStateOf(*m_entries[place]);
+    m_numDirectories += by->isDirectory() - m_entries[place]->isDirectory();
     m_entries[place] = std::move(by);
     return true;
 }
@@ -91,6 +97,7 @@ void ZipSystem::clearZipSystem() {
     CritSecExitor lock(*this);
     m_names.reset();
     m_entries.clear();
+    m_numEntries = m_numDirectories = 0;
 }
 
 size_t ZipSystem::getHeapSize() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <set>
 #include <string>
@@ -50,6 +51,8 @@ struct ZipSettings {
         encryption = kind;
         encryptionIsChosen = true;
     }
+    // In which a traditional password is turned into bytes
+    int passwordCodePage() const;
     // As extensions are compared: without points and blanks, in lower case.
     static std::string extensionKey(TextView extension);
     bool isNoCompressExtension(TextView extension) const {
@@ -70,7 +73,9 @@ public:
     void setDecryptPassword(const XString& text) { setPassword(&Passwords::decrypt, text); }
     void setEncryptPassword(const XString& text) { setPassword(&Passwords::encrypt, text); }
 
-    int numEntries() const;
+    // These two wait for no one.
+    int numEntries() const { return m_numEntries; }
+    int numDirectories() const { return m_numDirectories; }
     ZipEntryBase* entryAt(int index) const;  // null outside
     ZipEntryBase* getEntryById(uint32_t id) const;
     // The entry behind another one, or the first for 0.
@@ -130,6 +135,7 @@ private:
 
     mutable Guarded<Passwords> m_passwords;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;  // by rising ids
+    std::atomic<int> m_numEntries{0}, m_numDirectories{0};
     mutable std::unique_ptr<Names> m_names;
     int m_walks = 0;
 };
