@@ -362,8 +362,12 @@ test('event functions hear of files, may read entries, and change none', (t) => 
 
   // An entry that is unpacked may go meanwhile.
   const large = zip.AppendData('large', Buffer.alloc(1e6, 'a')), again = zip.GetEntryByName('large');
-  large.PercentDone = () => void zip.DeleteEntry(again);
+  large.PercentDone = () => {
+    large.Comment = 'changed';
+    zip.DeleteEntry(again);
+  };
   assert.equal(large.Inflate().length, 1e6);
+  assert.match(large.LastErrorText, /Inflate:/);
   assert.equal(large.FileName, '');
 
   zip.AppendData('large', Buffer.alloc(1e6, 'a'));

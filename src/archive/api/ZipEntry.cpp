@@ -30,11 +30,20 @@ bool ClsZipEntry::change(LogBase& log, Change change) {
 
 // Properties
 
-// They wait for the archive, but not for a method that unpacks this entry.
+// Setters wait for the archive, but not for a method that unpacks this entry. Only a failure gets into the log.
+template <class Work>
+void ClsZipEntry::runSetter(const char* method, Work work) {
+    LogNull quiet;
+    if (work(quiet)) return;
+    MethodFrame frame(*this, method, MethodFrame::waiting);
+    work(frame.log());
+}
+
 template <class Change>
 void ClsZipEntry::changeProperty(const char* method, Change change) {
-    MethodFrame frame(*this, method, MethodFrame::waiting);
-    this->change(frame.log(), [&](ZipEntryBase& entry) { return (change(entry), true); });
+    runSetter(method, [&](LogBase& log) {
+        return this->change(log, [&](ZipEntryBase& entry) { return (change(entry), true); });
+    });
 }
 
 void ClsZipEntry::put_FileName(const XString& name) {
@@ -63,10 +72,11 @@ void ClsZipEntry::get_FileDateTimeStr(XString& out) const {
 }
 
 void ClsZipEntry::put_FileDateTimeStr(const XString& date) {
-    MethodFrame frame(*this, "put_FileDateTimeStr", MethodFrame::waiting);
-    QuarvelSysTime time;
-    if (_qvDateParser::parseRfc822Date(date, time, frame.log()))
-        change(frame.log(), [&](ZipEntryBase& entry) { return (entry.setLastModified(time), true); });
+    runSetter("put_FileDateTimeStr", [&](LogBase& log) {
+        QuarvelSysTime time;
+        return _qvDateParser::parseRfc822Date(date, time, log) &&
+               change(log, [&](ZipEntryBase& entry) { return (entry.setLastModified(time), true); });
+    });
 }
 
 Ref<ClsDateTime> ClsZipEntry::GetDt() {

@@ -78,6 +78,8 @@ private:
     // Does it to the entry, under the archive's lock. False when there is none, or when it must stay as it is.
     template <class Change>
     bool change(LogBase& log, Change change);
+    template <class Work>
+    void runSetter(const char* method, Work work);
     template <class Change>
     void changeProperty(const char* method, Change change);
     static int in32Bits(uint64_t size) { return int(uint32_t(std::min<uint64_t>(size, UINT32_MAX))); }
