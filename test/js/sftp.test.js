@@ -66,7 +66,7 @@ test('SFtp tells what a remote file is, and changes it, in each version', async 
     // ProFTPD follows links in any case.
     assert.deepEqual([file, home, `${home}/link`, `${home}/none`].map((name) => sftp.FileExists(name, false)), [1, 2, version === 3 ? 3 : 1, 0]);
     assert.deepEqual([sftp.LastMethodSuccess, sftp.LastStatusCode], [false, 2]);
-    assert.equal(sftp.FileExists(`${home}/link`, true), 1);
+    assert.deepEqual([sftp.FileExists(`${home}/link`, true), sftp.LastMethodSuccess], [1, true]);
     assert.equal(sftp.GetFileSize32(file, true, false), 1234);
 
     sftp.UtcMode = true;

@@ -145,9 +145,11 @@ bool ClsSFtp::GetFileSizeStr(const XString& file, bool followLinks, bool isHandl
 
 int ClsSFtp::FileExists(const XString& remotePath, bool followLinks, ProgressEvent* progress) {
     Call call(*this, "FileExists", progress);
+    put_LastMethodSuccess(false);
     if (!call.begin()) return -1;
     const std::optional<Attr> attributes = fetch(call, remotePath, followLinks, false);
-    if (call.finish(attributes.has_value())) return attributes->fileType;
+    put_LastMethodSuccess(call.finish(attributes.has_value()));
+    if (attributes) return attributes->fileType ? attributes->fileType : Attr::unknown;
     return get_LastStatusCode() == SftpStatus::ok ? -1 : 0;  // no answer, or one that says no
 }
 
