@@ -112,6 +112,8 @@ bool _qvFtp2::setupDataConnection(DataChannel& channel, const SocketParams& io, 
 // The reply to PASV or EPSV, whichever the server knows.
 bool _qvFtp2::askForPassivePort(FtpReply& reply, const SocketParams& io, LogBase& log) {
     const uint32_t start = ProgressMonitor::clock(), limit = settings.idleTimeoutMs ? settings.idleTimeoutMs : 30000;
+    // PASV has no form for these addresses.
+    if (controlHost().containsChar(':')) return askForReply("EPSV", {}, reply, io, log) && reply.isPositive();
     for (bool changed = false;;) {
         if (!askForReply(settings.useEpsv ? "EPSV" : "PASV", {}, reply, io, log)) return false;
         if (reply.isPositive()) return true;
@@ -133,12 +135,13 @@ Ref<Socket2> _qvFtp2::setupPassiveDataSocket(const SocketParams& io, LogBase& lo
     const StringBuffer host = controlHost();
     StringBuffer named;
     int port = 0;
-    if (const char* fault = settings.useEpsv ? parseEpsv(reply.text, port) : parsePasv(reply.text, named, port)) {
+    const bool isExtended = settings.useEpsv || host.containsChar(':');
+    if (const char* fault = isExtended ? parseEpsv(reply.text, port) : parsePasv(reply.text, named, port)) {
         log.LogError(fault);
         log.LogDataMax("ReplyText", reply.text, 2000);
         return {};
     }
-    if (settings.useEpsv) return dataConnect(host, port, 0, io, log);
+    if (isExtended) return dataConnect(host, port, 0, io, log);
 
     const Ref<Socket2> control = controlConnection();
     if (!control) return {};

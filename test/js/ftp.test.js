@@ -238,6 +238,15 @@ test('properties answer while a task works, and stop it', async (t) => {
   assert.ok(ftp.PartialTransfer);
 });
 
+test('a server with an IPv6 address', async (t) => {
+  const server = await startServer(t, '/usr/bin/python3', (port) => ['-m', 'pyftpdlib', '-i', '::1', '-p', port, '-d', folderOf(t), '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
+  for (const Passive of [true, false]) {
+    const ftp = connected({ port: server.port, user: 'zoe', password: 'x' }, { Hostname: '::1', Passive });
+    ok(ftp, ftp.PutFileFromTextData('a', 'text', 'utf-8'));
+    assert.strictEqual(ftp.GetRemoteFileTextData('a'), 'text', ftp.LastErrorText);
+  }
+});
+
 test('settings and proxies are found by trying', async (t) => {
   // The trials go to the usual ports, so this server has an address for itself.
   const address = `127.${1 + process.pid % 200}.${(process.pid >> 8) % 250}.21`;
