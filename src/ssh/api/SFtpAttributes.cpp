@@ -149,7 +149,7 @@ int ClsSFtp::FileExists(const XString& remotePath, bool followLinks, ProgressEve
     if (!call.begin()) return -1;
     const std::optional<Attr> attributes = fetch(call, remotePath, followLinks, false);
     put_LastMethodSuccess(call.finish(attributes.has_value()));
-    if (attributes) return attributes->fileType ? attributes->fileType : Attr::unknown;
+    if (attributes) return attributes->fileType ? int(attributes->fileType) : int(Attr::unknown);
     return get_LastStatusCode() == SftpStatus::ok ? -1 : 0;  // no answer, or one that says no
 }
 
