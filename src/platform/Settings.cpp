@@ -36,8 +36,7 @@ std::string normalized(std::string_view key) {
 
 // Calls back for each key, without a name, and for each value, until told to stop.
 void walk(const std::function<bool(std::string_view key, std::string_view name, std::string_view value)>& goesOn) {
-    const char* folder = std::getenv("XDG_CONFIG_HOME");
-    std::ifstream file((folder && *folder ? folder : homeDirectory() + "/.config") + "/quarvel/settings");
+    std::ifstream file(settingsFolder() + "/settings");
     std::string key;
     for (std::string line; std::getline(file, line);) {
         std::string_view text = trimmed(line);
@@ -53,6 +52,11 @@ void walk(const std::function<bool(std::string_view key, std::string_view name, 
 }
 
 }  // namespace
+
+std::string settingsFolder() {
+    const char* folder = std::getenv("XDG_CONFIG_HOME");
+    return (folder && *folder ? folder : homeDirectory() + "/.config") + "/quarvel";
+}
 
 std::optional<std::string> readSetting(std::string_view key, std::string_view name) {
     std::optional<std::string> found;

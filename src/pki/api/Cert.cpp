@@ -6,8 +6,10 @@
 #include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
+#include "pki/x509/CertificateChoice.h"
 #include "pki/x509/CertificateFile.h"
 #include "text/ContentCoding.h"
+#include "tokens/cards/CardSession.h"
 
 namespace quarvel {
 
@@ -330,15 +332,38 @@ bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {
     return frame.finish(useCertVault(vault, frame.log()));
 }
 
-bool ClsCert::LoadFromSmartcard(const XString&) {
+bool ClsCert::LoadFromSmartcard(const XString& provider) {
     MethodFrame frame(*this, "LoadFromSmartcard");
-    return frame.finish(fail(frame.log(), "There is no smart card."));
+    LogBase& log = frame.log();
+    m_certificate.change([](auto& held) { held = nullptr; });
+    const auto session = openCardSession(provider, log);
+    if (!session) return frame.finish(false);
+    const CardSettings card = m_card.snapshot();
+    if (card.pin.isEmpty())
+        log.LogInfo("SmartCardPin is not set. Most cards show their keys only behind it.");
+    else if (!session->pkcs11Login(TokenSession::normalUser, card.pin, false, log))
+        return frame.finish(false);
+    CertificateIndex::List certificates;
+    if (!session->findAllCerts(certificates, log)) return frame.finish(false);
+    for (const auto& certificate : certificates) getSystemCerts()->addCertificate(certificate, log);
+    return frame.finish(injectCert(findCert(certificates, "privateKey", "", log), log));
 }
 
 int ClsCert::CheckSmartCardPin() {
     MethodFrame frame(*this, "CheckSmartCardPin");
-    frame.finish(fail(frame.log(), "There is no smart card."));
-    return -1;
+    LogBase& log = frame.log();
+    const auto unknown = [&](TextView reason) { return (frame.finish(fail(log, reason)), -1); };
+    const auto certificate = getCertPtr();
+    const auto session = certificate ? certificate->pkcs11Link().session : nullptr;
+    if (!session) return unknown("There is no smart card.");
+    XBurnAfterUsing pin;
+    if (!certificate->getSmartCardPin(pin, log)) return unknown("No smartcard PIN was set.");
+    constexpr uint32_t alreadyLoggedIn = 0x100, pinIncorrect = 0xA0, pinInvalid = 0xA1, pinLength = 0xA2;
+    const bool accepted = session->pkcs11Login(TokenSession::normalUser, pin, true, log);
+    const uint32_t result = session->lastResult();
+    if (result == alreadyLoggedIn) return unknown("The card doesn't look at a PIN while somebody is logged in.");
+    if (frame.finish(accepted)) return 1;
+    return result == pinIncorrect || result == pinInvalid || result == pinLength ? 0 : -1;
 }
 
 }  // namespace quarvel

@@ -1,0 +1,70 @@
+#include "pki/api/CertStore.h"
+
+#include "core/MethodFrame.h"
+#include "pki/api/Cert.h"
+#include "pki/x509/CertificateChoice.h"
+#include "tokens/cards/CardSession.h"
+
+namespace quarvel {
+
+Ref<ClsCertStore> ClsCertStore::createFromStore(std::unique_ptr<CertificateStore> store) {
+    if (!store) return nullptr;
+    auto object = createNewCls();
+    object->setStore(std::move(store));
+    return object;
+}
+
+void ClsCertStore::setStore(std::unique_ptr<CertificateStore> store) {
+    m_store = std::move(store);
+    m_numCerts = m_store ? int(m_store->certificates().size()) : 0;
+}
+
+bool ClsCertStore::hasStore(LogBase& log) const { return m_store || fail(log, "No certificate store opened."); }
+
+bool ClsCertStore::OpenSmartcard(const XString& provider) {
+    MethodFrame frame(*this, "OpenSmartcard");
+    CertificateIndex::List certificates;
+    const auto session = openCardSession(provider, frame.log());
+    if (!session || !session->findAllCerts(certificates, frame.log())) return frame.finish(false);
+    setStore(CertificateStore::holding(std::move(certificates)));
+    return frame.finish(true);
+}
+
+bool ClsCertStore::GetCert(int index, ClsCert& cert) {
+    MethodFrame frame(*this, "GetCert");
+    if (!hasStore(frame.log())) return frame.finish(false);
+    if (index < 0 || index >= m_numCerts)
+        return frame.finish(fail(frame.log(), "There is no certificate at this index."));
+    return frame.finish(cert.injectCert(m_store->certificates()[size_t(index)], frame.log()));
+}
+
+bool ClsCertStore::FindCert(const XString& certPart, const XString& partValue, ClsCert& cert) {
+    MethodFrame frame(*this, "FindCert");
+    if (!hasStore(frame.log())) return frame.finish(false);
+    return frame.finish(
+        cert.injectCert(findCert(m_store->certificates(), certPart, partValue, frame.log()), frame.log()));
+}
+
+template <class Change>
+bool ClsCertStore::changeBy(ClsCert& cert, LogBase& log, Change change) {
+    if (!hasStore(log)) return false;
+    const auto certificate = cert.getCertPtr();
+    if (!certificate) return fail(log, "No certificate has been loaded.");
+    const bool success = change(*certificate);
+    m_numCerts = int(m_store->certificates().size());
+    return success;
+}
+
+bool ClsCertStore::AddCert(ClsCert& cert) {
+    MethodFrame frame(*this, "AddCert");
+    return frame.finish(changeBy(
+        cert, frame.log(), [&](const Certificate& certificate) { return m_store->add(certificate, frame.log()); }));
+}
+
+bool ClsCertStore::RemoveCert(ClsCert& cert) {
+    MethodFrame frame(*this, "RemoveCert");
+    return frame.finish(changeBy(
+        cert, frame.log(), [&](const Certificate& certificate) { return m_store->remove(certificate, frame.log()); }));
+}
+
+}  // namespace quarvel

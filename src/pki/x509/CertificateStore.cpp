@@ -1,0 +1,108 @@
+#include "pki/x509/CertificateStore.h"
+
+#include <algorithm>
+
+#include "io/EnsureDir.h"
+#include "io/FileSys.h"
+#include "pki/x509/CertificateFile.h"
+#include "pki/x509/TrustedRootList.h"
+#include "platform/Settings.h"
+
+namespace quarvel {
+
+std::unique_ptr<CertificateStore> CertificateStore::holding(CertificateIndex::List certificates) {
+    auto store = createMemoryStore();
+    store->m_certificates = std::move(certificates);
+    store->m_readOnly = true;
+    return store;
+}
+
+std::unique_ptr<CertificateStore> CertificateStore::openFileStore(TextView path, bool readOnly, LogBase& log) {
+    LogContextExitor context(log, "openFileStore");
+    log.LogData("path", path);
+    auto store = createMemoryStore();
+    store->m_path.setFromUtf8(path);
+    store->m_readOnly = readOnly;
+    const bool isNew = !readOnly && !FileSys::fileExists(path, nullptr, log);
+    return (isNew ? store->save({}, log) : store->load(log)) ? std::move(store) : nullptr;
+}
+
+std::unique_ptr<CertificateStore> CertificateStore::createFileStore(TextView path, LogBase& log) {
+    platform::FileStatus status;
+    if (platform::getStatus(path.view(), status) && status.size) {
+        log.LogData("path", path);
+        log.LogError("There is a file of this name already.");
+        return nullptr;
+    }
+    return openFileStore(path, false, log);
+}
+
+std::unique_ptr<CertificateStore> CertificateStore::openCurrentUserStore(bool readOnly, LogBase& log) {
+    const std::string folder = platform::settingsFolder(), path = folder + "/certificates.pem";
+    if (readOnly && !FileSys::fileExists(path, nullptr, log)) return holding({});
+    if (!readOnly && !ensureDirUtf8(folder, log)) return nullptr;
+    return openFileStore(path, readOnly, log);
+}
+
+std::unique_ptr<CertificateStore> CertificateStore::openLocalMachineStore(LogBase& log) {
+    return holding(systemRoots(log).all());
+}
+
+bool CertificateStore::load(LogBase& log) {
+    DataBuffer bytes;
+    if (!bytes.loadFileX(m_path, log)) return false;
+    CertificateFile file;
+    if (!bytes.isEmpty() && !file.load(bytes, nullptr, log)) return false;
+    // A change would write the file without them.
+    if (!m_readOnly && (!file.keys.empty() || bytes.containsSubstring("PRIVATE KEY-----")))
+        return fail(log, "The file has private keys, which a store doesn't keep. It can only be opened for reading.");
+    m_certificates = std::move(file.certificates);
+    return true;
+}
+
+bool CertificateStore::save(const CertificateIndex::List& certificates, LogBase& log) {
+    StringBuffer pem;
+    for (const auto& certificate : certificates) appendDescribedPem(*certificate, pem, log);
+    return FileSys::writeFileX(m_path, pem.getString(), pem.getSize(), log);
+}
+
+bool CertificateStore::beginChange(LogBase& log) {
+    if (m_readOnly) return fail(log, "The certificate store can only be read.");
+    return m_path.isEmpty() || load(log);
+}
+
+CertificateIndex::List::iterator CertificateStore::find(const Certificate& certificate) {
+    const auto der = certificate.x509()->der();
+    return std::find_if(m_certificates.begin(), m_certificates.end(), [&](const auto& own) {
+        const auto ownDer = own->x509()->der();
+        return std::equal(der.begin(), der.end(), ownDer.begin(), ownDer.end());
+    });
+}
+
+bool CertificateStore::add(const Certificate& certificate, LogBase& log) {
+    LogContextExitor context(log, "addCertificate");
+    if (!beginChange(log)) return false;
+    if (find(certificate) != m_certificates.end()) {
+        log.LogInfo("The certificate already exists in the certificate store.");
+        return true;
+    }
+    auto changed = m_certificates;
+    changed.push_back(Certificate::createFromX509(certificate.x509()));  // without its key
+    if (!m_path.isEmpty() && !save(changed, log)) return false;
+    m_certificates = std::move(changed);
+    return true;
+}
+
+bool CertificateStore::remove(const Certificate& certificate, LogBase& log) {
+    LogContextExitor context(log, "removeCertificate");
+    if (!beginChange(log)) return false;
+    const auto at = find(certificate);
+    if (at == m_certificates.end()) return fail(log, "Failed to delete certificate from certificate store.");
+    auto changed = m_certificates;
+    changed.erase(changed.begin() + (at - m_certificates.begin()));
+    if (!m_path.isEmpty() && !save(changed, log)) return false;
+    m_certificates = std::move(changed);
+    return true;
+}
+
+}  // namespace quarvel
