@@ -8,7 +8,7 @@ const os = require('node:os');
 const path = require('node:path');
 const tls = require('node:tls');
 const { execFileSync, spawnSync } = require('node:child_process');
-const { Cert, JsonObject, Mime, Pkcs11, Rsa, Socket, TrustedRoots, Vedor2 } = require('../..');
+const { Cert, CertStore, JsonObject, Mime, Pkcs11, Rsa, Socket, TrustedRoots, Vedor2 } = require('../..');
 const { certificate, serve } = require('./servers.js');
 
 const modulePath = '/usr/lib/softhsm/libsofthsm2.so';
@@ -167,4 +167,31 @@ test('certificates keep their session when the object is gone', () => {
   token = null;
   global.gc?.();
   assert.ok(verifies(sign(cert), '01'));
+});
+
+test('a certificate is loaded from the card by itself, and knows whether its PIN is right', () => {
+  const cert = new Cert(), store = new CertStore(), token = logIn();
+  ok(token, token.Logout());  // for everybody: certificates of other tests may live on
+  assert.equal(cert.LoadFromSmartcard('/missing.so'), false);
+  ok(store, store.OpenSmartcard(modulePath));
+  assert.equal(store.NumCerts, 3);
+  assert.equal(store.AddCert(cert), false);
+
+  // Without a PIN nobody sees a key; afterwards the certificate logs in by itself.
+  assert.equal(cert.LoadFromSmartcard(modulePath), false);
+  assert.match(cert.LastErrorText, /SmartCardPin is not set/);
+  const unlocked = new Cert();
+  unlocked.SmartCardPin = '0000';
+  assert.equal(unlocked.LoadFromSmartcard(modulePath), false);
+  unlocked.SmartCardPin = '12:34';
+  ok(unlocked, unlocked.LoadFromSmartcard(modulePath));
+  assert.ok(['01', '02', '03'].some((id) => x509(id).serialNumber === unlocked.SerialNumber));
+  assert.equal(unlocked.CheckSmartCardPin(), -1);  // nobody looks at it now
+
+  ok(token, token.Login(1, '12:34') && token.Logout());
+  unlocked.SmartCardPin = '0000';
+  assert.equal(unlocked.CheckSmartCardPin(), 0);
+  unlocked.SmartCardPin = '12:34';
+  assert.equal(unlocked.CheckSmartCardPin(), 1);
+  ok(token, token.CloseSession());
 });

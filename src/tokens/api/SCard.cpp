@@ -207,7 +207,7 @@ void ClsSCard::reportCard(const ReaderState& reader, ClsJsonObject& json, LogBas
     tell("reader[i].vendorName", "VENDOR_NAME", false);
     tell("reader[i].serialNumber", "VENDOR_IFD_SERIAL_NO", true);
     tell("reader[i].systemName", "DEVICE_SYSTEM_NAME", false);
-    tell("reader[i].card.atr", "ATR_STRING", true);
+    json.updateString("reader[i].card.atr", hexOf(reader.atr), log);
     if (!m_pcsc.disconnect("leave", log))
         json.updateString("reader[i].error", "Failed to disconnect from reader.", log);
 }
