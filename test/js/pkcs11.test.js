@@ -195,3 +195,36 @@ test('a certificate is loaded from the card by itself, and knows whether its PIN
   assert.equal(unlocked.CheckSmartCardPin(), 1);
   ok(token, token.CloseSession());
 });
+
+// What real modules do rarely: see pkcs11-module.c.
+test('a failure leaves the session as good as before', () => {
+  const library = file('module.so');
+  run('cc', '-shared', '-fPIC', '-I/usr/include/p11-kit-1', '-o', library, path.join(__dirname, 'pkcs11-module.c'));
+  process.env.MODULE_CERT = file('01.cer');
+  const fault = (name) => (process.env.MODULE_FAULT = name);
+  fault('');
+  const token = new Pkcs11(), json = new JsonObject();
+  token.SharedLibPath = library;
+  ok(token, token.Initialize());
+  ok(token, token.Discover(false, json));
+  assert.deepEqual(JSON.parse(json.Emit()).slot.map(({ id }) => id), [7, 9]);  // one says that it is unavailable
+  fault('many');
+  assert.equal(token.Discover(false, json), false);
+  assert.match(token.LastErrorText, /Too many slots/);
+
+  fault('FindObjects');
+  ok(token, token.OpenSession(7, true));
+  assert.equal(token.FindAllCerts(), false);
+  assert.match(token.LastErrorText, /CKR_DEVICE_ERROR/);
+  fault('');
+  ok(token, token.FindAllCerts());
+  assert.equal(token.FindCert('privateKey', '', new Cert()), false);  // nobody is logged in
+
+  // Each signature wants a PIN of its own. Neither number nor subject tell the key, but it is the only one.
+  ok(token, token.Login(1, '{"user": "good", "sign": "bad"}'));
+  const cert = find(token, 'privateKey', '');
+  assert.match(sign(cert), /Context specific PIN authentication failed\./);
+  ok(token, token.Logout() && token.Login(1, '{"user": "good", "sign": "good"}'));
+  assert.deepEqual(sign(cert), Buffer.alloc(3000, 'S'));  // longer than any real one, and by the key's new handle
+  ok(token, token.CloseSession());
+});
