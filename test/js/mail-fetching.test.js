@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
-const { BinData, Email, MailMan, Socket, Ssh, SshKey, StringArray, TrustedRoots } = require('../..');
+const { BinData, Cert, Email, MailMan, Socket, Ssh, SshKey, StringArray, TrustedRoots } = require('../..');
 const { certificate, serve, startDovecot, startSmtpSink, startSshd } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
@@ -40,6 +40,7 @@ test('a program logs in by each method, and a wrong password says so', async (t)
     const mailMan = made({ ...way, LogMailReceivedFilename: traffic });
     assert.equal(mailMan.CheckMail(), 4, mailMan.LastErrorText);
     assert.deepEqual([mailMan.Pop3SessionId, mailMan.Pop3SslServerCertVerified], [1, Boolean(way.PopSsl || way.Pop3Stls)]);
+    assert.equal(mailMan.GetPop3SslServerCert()?.SubjectCN, way.PopSsl || way.Pop3Stls ? 'localhost' : undefined);
     for (const secret of [password, Buffer.from(password).toString('base64')])
       assert.ok(!`${mailMan.LastErrorText}${mailMan.Pop3SessionLog}${fs.readFileSync(traffic)}`.includes(secret));
     assert.ok(mailMan.Pop3EndSession() && !mailMan.IsPop3Connected && mailMan.Pop3EndSession());
@@ -74,6 +75,21 @@ test('mails come as a whole, as headers and as bytes', async (t) => {
   assert.match(ok(mailMan, mailMan.GetMailboxInfoXml()), new RegExp(`^<mailbox count="5" size="\\d+">\\r\\n(<email uidl="[^"]+" size="\\d+" />\\r\\n){5}</mailbox>$`));
   assert.equal(mailMan.Pop3SendRawCommand('CAPA', '').split('\r\n')[0], '+OK');
   assert.equal(mailMan.GetMailboxCount(), 5);
+});
+
+test('a mail that was signed and encrypted is opened with the key', async (t) => {
+  const cert = new Cert(), email = Object.assign(new Email(), { Subject: 'sealed', From: 'ann@example.com', Body: 'tea', SendSigned: true, SendEncrypted: true });
+  ok(cert, cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8') + fs.readFileSync(certificate('client.key'), 'utf8')));
+  ok(email, email.AddTo('', 'bob@example.com') && email.SetSigningCert(cert) && email.SetEncryptCert(cert));
+  const { made } = await startMailbox(t, [new MailMan().RenderToMimeBytes(email)]), mailMan = made();
+  ok(mailMan, mailMan.Pop3BeginSession());
+  const closed = ok(mailMan, mailMan.FetchByMsgnum(1));
+  assert.deepEqual([closed.ReceivedEncrypted, closed.Decrypted], [true, false]);
+  ok(mailMan, mailMan.SetDecryptCert(cert));
+  const opened = ok(mailMan, mailMan.FetchByMsgnum(1));
+  assert.deepEqual([opened.Decrypted, opened.SignaturesValid, opened.Body.trimEnd()], [true, true, 'tea']);
+  mailMan.AutoUnwrapSecurity = false;
+  assert.equal(ok(mailMan, mailMan.FetchByMsgnum(1)).Decrypted, false);
 });
 
 test('lists of mails hold what was asked for', async (t) => {
@@ -116,6 +132,28 @@ test('the server deletes what was marked, and only that, when the session ends',
   const last = mailMan.GetUidls().GetString(0), mimes = ok(mailMan, mailMan.TransferMultipleMime(listOf(last, last)));
   assert.deepEqual([mimes.Count, mailMan.LastMethodSuccess, mailMan.CheckMail()], [1, true, 0]);
   assert.equal(ok(mailMan, mailMan.CopyMail()).MessageCount, 0);
+});
+
+test('a server that wants TLS before the login gets it', async (t) => {
+  for (const accepts of [true, false]) {
+    const server = await serve(t, ({ accepts, cert, key }) => net.createServer((socket) => {
+      const talk = (stream) => stream.on('error', () => {}).on('data', (data) => {
+        const line = data.toString().trim(), isSecure = stream !== socket;
+        tell(`${isSecure ? 'secure ' : ''}${line}`);
+        if (line === 'STLS' && accepts) {
+          stream.removeAllListeners('data').write('+OK\r\n');
+          return talk(new tls.TLSSocket(stream, { isServer: true, cert: fs.readFileSync(cert), key: fs.readFileSync(key) }));
+        }
+        stream.write({ CAPA: '-ERR\r\n', STLS: '-ERR\r\n', STAT: '+OK 7 7\r\n' }[line] ?? (isSecure ? '+OK\r\n' : '-ERR This server Requires SSL\r\n'));
+      });
+      talk(socket);
+      socket.write('+OK hi\r\n');
+    }), { accepts, cert: certificate('server.pem'), key: certificate('server.key') });
+    const mailMan = Object.assign(new MailMan(), { MailHost: 'localhost', MailPort: server.port, PopUsername: 'u', PopPassword: 'p', ReadTimeout: 20 });
+    assert.deepEqual([mailMan.CheckMail(), mailMan.Pop3Stls], accepts ? [7, true] : [-1, false], mailMan.LastErrorText);
+    const said = ['USER u', 'CAPA', 'STLS', ...accepts ? ['secure USER u', 'secure PASS p', 'secure STAT'] : []];
+    assert.deepEqual(await server.said(said.length), said);
+  }
 });
 
 // A server that hangs up in the middle of the second mail, once. Its mails then have other numbers.
