@@ -158,21 +158,23 @@ bool PdfSignedBytes::readSourceChunk(uint8_t* buffer, size_t size, size_t& count
 
 namespace {
 
-// Where the value of /Contents stands in the text of a dictionary: from behind its key to where the next one begins,
-// and the string itself.
+// Where the string of /Contents stands in the text of a dictionary. It has digits and nothing else: nobody signs what
+// stands in this place, so it must not hide an object.
 struct ContentsPlace {
-    size_t keyEnd = 0, begin = 0, end = 0, next = 0;
+    size_t begin = 0, end = 0;
 };
 bool findContents(std::string_view text, ContentsPlace& place, LogBase& log) {
     for (size_t at = skipWsAndComments(text, 2); at < text.size() && text[at] == '/';) {
         const size_t keyAt = at;
         if (!scanDirectObject(text, at, log)) return false;
-        place.keyEnd = at;
+        const std::string_view key = text.substr(keyAt, at - keyAt);
         place.begin = at = skipWsAndComments(text, at);
         if (!scanDirectObject(text, at, log)) return false;
         place.end = at;
-        place.next = skipWs(text, at);
-        if (text.substr(keyAt, place.keyEnd - keyAt) == "/Contents") return text[place.begin] == '<';
+        if (key == "/Contents")
+            return text[place.begin] == '<' &&
+                   std::ranges::all_of(text.substr(place.begin + 1, place.end - place.begin - 2),
+                                       [](char c) { return hexValue(uint8_t(c)) >= 0 || isBlank(uint8_t(c)); });
         at = skipWsAndComments(text, at);
     }
     return false;

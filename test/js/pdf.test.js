@@ -108,6 +108,10 @@ test('a signature counts only for the document that it is in, and for all of it'
   };
   for (const [what, [range, valid]] of Object.entries(ranges))
     assert.equal(verdict(signByHand('adbe.pkcs7.detached', sign, { range })), valid, what);
+  // The place of the signature is larger than it. Whoever prepared the document could put objects there.
+  const stuffed = signByHand('adbe.pkcs7.detached', sign);
+  stuffed.write('3 0 obj[(coffee)]endobj', stuffed.indexOf('0000>') - 40);
+  assert.equal(verdict(stuffed), false);
 });
 
 test('documents are judged as pdfsig judges them, whichever signs', () => {
