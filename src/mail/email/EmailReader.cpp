@@ -14,16 +14,7 @@ void logSecurity(const UnwrapInfo& info, LogBase& log) {
         log.LogInfo(isSigned && isEncrypted ? "A signed and encrypted email was received"
                     : isSigned              ? "A digitally signed email was received"
                                             : "An encrypted email was received");
-    if (!info.signaturesValid)
-        log.LogError("Not all signatures were valid");
-    else if (isSigned)
-        log.LogInfo("All signatures are valid");
-    if (!info.decryptOk)
-        log.LogError("Not all data was decrypted");
-    else if (isEncrypted)
-        log.LogInfo("All data successfully decrypted");
-    if (isSigned) log.LogDataLong("num_parts_signed", info.numSignedLayers);
-    if (isEncrypted) log.LogDataLong("num_parts_encrypted", info.numEncryptedLayers);
+    info.logOutcome(log);
 }
 
 // Fields that tell this program what to do: which file has the recipients, which message to delete.

@@ -13,6 +13,20 @@
 
 namespace quarvel {
 
+void UnwrapInfo::logOutcome(LogBase& log) const {
+    const bool isSigned = numSignedLayers > 0, isEncrypted = numEncryptedLayers > 0;
+    if (!signaturesValid)
+        log.LogError("Not all signatures were valid");
+    else if (isSigned)
+        log.LogInfo("All signatures are valid");
+    if (!decryptOk)
+        log.LogError("Not all data was decrypted");
+    else if (isEncrypted)
+        log.LogInfo("All data successfully decrypted");
+    if (isSigned) log.LogDataLong("num_parts_signed", numSignedLayers);
+    if (isEncrypted) log.LogDataLong("num_parts_encrypted", numEncryptedLayers);
+}
+
 namespace {
 
 class Unwrapper {

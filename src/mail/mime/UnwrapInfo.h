@@ -41,6 +41,8 @@ struct UnwrapInfo {
         signaturesValid = decryptOk = true;
         numSignedLayers = numEncryptedLayers = 0;
     }
+    // Whether what was signed or encrypted is in order, and in how many layers
+    void logOutcome(LogBase& log) const;
 };
 
 }  // namespace quarvel

@@ -264,16 +264,7 @@ void logResults(const UnwrapInfo& info, LogBase& log) {
     log.LogInfo(isSigned && isEncrypted ? "This message was signed and encrypted"
                 : isSigned              ? "This message was signed, but not encrypted"
                                         : "This message was encrypted, but not signed");
-    if (!info.signaturesValid)
-        log.LogError("Not all signatures were valid");
-    else if (isSigned)
-        log.LogInfo("All signatures are valid");
-    if (!info.decryptOk)
-        log.LogError("Not all data was decrypted");
-    else if (isEncrypted)
-        log.LogInfo("All data successfully decrypted");
-    if (isSigned) log.LogDataLong("num_parts_signed", info.numSignedLayers);
-    if (isEncrypted) log.LogDataLong("num_parts_encrypted", info.numEncryptedLayers);
+    info.logOutcome(log);
 }
 
 }  // namespace
