@@ -65,6 +65,8 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
         {[&] { (setBody("Hi", text), addBody("<p>", html), addImage(), attach()); },
          "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)), "
          "application/pdf!a.pdf=x)"},
+        {[&] { (setBody("<p>", html), mail->attachMessage(png, quiet), addImage()); },
+         "multipart/mixed(multipart/related(text/html=<p>, image/png=x), message/rfc822=x)"},
         {[&] { (setBody("<p>", html), addImage(), setBody("Hi", text)); },
          "multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x))"},
     };

@@ -93,7 +93,8 @@ void Email2::addRelatedItem(Part part, LogBase& log) {
     }
     for (Part& each : detachParts(root())) {
         LogNull quiet;
-        bool isText = !each->isMultipart() && !isEmailAttachment(*each, true, quiet);
+        bool isText = !each->isMultipart() && !each->getContentType().equals("message/rfc822") &&
+                      !isEmailAttachment(*each, true, quiet);
         (isText ? *related : root()).addPart(std::move(each));
     }
     related->addPart(std::move(part));
