@@ -43,11 +43,13 @@ TEST_F(ImapMessagesTest, ReadsWhateverServersMakeOfAMessage) {
         "* 2 FETCH (FLAGS (\\Deleted) UID 8)\r\n* 1 FETCH (FLAGS (\\Seen) BODY[] {12}\r\na\r\n$ OK\r\n UID 7)\r\n"
         "* 2 FETCH (FLAGS (\\Draft))\r\n$ OK\r\n",
         "* 1 FETCH (BODY[] \"a \\\"b\\\"\" UID 7 FLAGS ())\r\n* 1 FETCH (UID 7 FLAGS (\\Seen))\r\n$ OK\r\n",
+        "* 1 FETCH (FLAGS (\\Seen) UID 7)\r\n* 1 FETCH (UID 7 FLAGS (\\Draft) BODY[] {1}\r\nb)\r\n$ OK\r\n",
         "* 1 FETCH (MODSEQ (5) X (a (b) \"c)\") BODY[] NIL FLAGS (\\Seen) UID 7)\r\n$ OK\r\n",
         "* 2 FETCH (UID 8 BODY[] {1}\r\nx FLAGS ())\r\n$ OK nothing\r\n",
         "* 1 FETCH (UID 7 FLAGS ())\r\n$ NO gone\r\n",
     };
-    const std::string_view expected[] = {"a\r\naaab OK\r\n|\\Seen", "a \"b\"|\\Seen", "|\\Seen", "failed", "failed"};
+    const std::string_view expected[] = {
+        "a\r\naaab OK\r\n|\\Seen", "a \"b\"|\\Seen", "b|\\Draft", "|\\Seen", "failed", "failed"};
     for (size_t pieces : {size_t(1), SIZE_MAX})
         for (size_t i = 0; i < std::size(answers); ++i)
             for (bool uid : {true, false}) {

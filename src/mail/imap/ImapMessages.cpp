@@ -28,7 +28,7 @@ bool ImapMessages::fetch(TextView set, bool uid, TextView items, const ImapFetch
                              "imapFetchResponse", m_io, m_log);
 }
 
-// Servers tell of other messages, too, and of flags once more.
+// Servers tell of other messages, too, and of flags in front of the answer or once more behind it.
 bool ImapMessages::fetchOne(ImapMessageId id, TextView items, ImapMsgSummary& message) {
     bool isFound = false;
     StringBuffer set;
@@ -38,13 +38,10 @@ bool ImapMessages::fetchOne(ImapMessageId id, TextView items, ImapMsgSummary& me
         answer,
         [&](ImapMsgSummary&& told) {
             if ((id.isUid ? told.uid : told.sequenceNumber) != id.number) return;
-            if (isFound && !told.hasFlags) return;
-            if (isFound) {
-                message.flags = told.flags;
-                return;
-            }
-            message = std::move(told);
-            isFound = true;
+            if (!std::exchange(isFound, true))
+                message = std::move(told);
+            else
+                message.add(std::move(told));
         },
         m_log);
     reader.bodyBegins = [&](uint64_t size) {

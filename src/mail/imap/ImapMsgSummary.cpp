@@ -25,6 +25,21 @@ void ImapFlags::toText(StringBuffer& out) const {
     }
 }
 
+void ImapMsgSummary::add(ImapMsgSummary&& more) {
+    if (more.uid) uid = more.uid;
+    if (more.totalSize) totalSize = more.totalSize;
+    if (more.hasFlags) {
+        hasFlags = true;
+        flags = std::move(more.flags);
+    }
+    if (!more.internalDate.isEmpty()) internalDate.takeSb(more.internalDate);
+    if (!more.parts.empty()) {
+        parts = std::move(more.parts);
+        attachments = std::move(more.attachments);
+    }
+    std::ranges::move(more.m_bodies, std::back_inserter(m_bodies));
+}
+
 DataBuffer* ImapMsgSummary::getBody(TextView section) {
     for (Body& body : m_bodies)
         if (body.section.equalsNoCase(section)) return &body.bytes;

@@ -26,6 +26,9 @@ public:
     std::vector<ImapMsgPart> parts;        // each multipart before what is in it; none: the server didn't tell
     std::vector<ImapMsgPart> attachments;  // of these, what counts as one
 
+    // What another line tells of the same message
+    void add(ImapMsgSummary&& more);
+
     // What stands under "BODY[" and this; null where there is none. The content is the caller's to take.
     DataBuffer* getBody(TextView section);
 
