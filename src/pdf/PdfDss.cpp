@@ -51,6 +51,8 @@ public:
             return fail(m_log, "Invalid signature");
         }
         readExisting();
+        gatherIssuers(count);
+        for (const auto& certificate : CertificateIndex::List(m_known.all())) checkAddOcsp(*certificate);
         for (int i = 0; i < count; ++i) addSigners(*m_update.signatures.signerCerts(i));
         write();
         if (m_failures.isEmpty()) return true;
@@ -89,8 +91,18 @@ private:
         for (const DataBuffer& der : readStreams(m_pdf, *m_dictionary, "/Certs", m_log))
             if (auto certificate = Certificate::createFromDer(der.bytes(), m_log)) m_known.add(std::move(certificate));
         for (const DataBuffer& der : readStreams(m_pdf, *m_dictionary, "/OCSPs", m_log)) noteReply(der);
-        const auto known = m_known.all();
-        for (const auto& certificate : known) checkAddOcsp(*certificate, *m_update.store);
+    }
+
+    // Issuers may have come with the document or its signatures. They help here, and join no other store.
+    void gatherIssuers(int count) {
+        CertificateIndex brought = m_known;
+        for (int i = 0; i < count; ++i) {
+            const _clsLastSignerCerts& signers = *m_update.signatures.signerCerts(i);
+            for (const auto& store : {signers.store(), signers.timestampStore()})
+                if (store)
+                    for (const auto& certificate : store->brought().all()) brought.add(certificate);
+        }
+        m_store = makeRef<SystemCerts>(m_update.store, std::move(brought));
     }
 
     void noteReply(const DataBuffer& der) {
@@ -129,7 +141,7 @@ private:
         m_failures.append(")\r\n");
     }
 
-    void checkAddOcsp(const Certificate& certificate, SystemCerts& store) {
+    void checkAddOcsp(const Certificate& certificate) {
         if (!m_update.revocationClient) return;
         LogContextExitor context(m_log, "checkAddOcsp");
         StringBuffer url;
@@ -145,7 +157,7 @@ private:
             return;
         }
         DataBuffer reply;
-        const auto issuer = store.sysCertsFindIssuer(certificate, m_log);
+        const auto issuer = m_store->sysCertsFindIssuer(certificate, m_log);
         if (!issuer) m_log.LogError("Failed to find issuer cert.");
         if (!issuer ||
             askOcspResponder(*m_update.revocationClient, url, certificate, *issuer, reply, m_io, m_log) != ocspGood)
@@ -166,30 +178,28 @@ private:
         if (array->appendRefToArray(stream->ref, m_log)) m_pdf.objectsToWrite.push_back(stream);
     }
 
-    void addCertificate(const Ref<Certificate>& certificate, SystemCerts& store) {
+    void addCertificate(const Ref<Certificate>& certificate) {
         if (m_known.contains(*certificate->x509())) return;
         m_known.add(certificate);
         DataBuffer der;
         certificate->getDer(der);
         addStream("/Certs", m_certs, der);
-        checkAddOcsp(*certificate, store);
+        checkAddOcsp(*certificate);
     }
 
     void addSigners(const _clsLastSignerCerts& signers) {
-        // Issuers may also have come with the document. They help here, and join no other store.
-        const auto store = makeRef<SystemCerts>(signers.store() ? signers.store() : m_update.store, m_known);
         for (int i = 0; i < signers.get_NumSignerCerts(); ++i) {
             const auto signer = signers.getSignerCertificate(i);
             ExtPtrArrayRc<Certificate> chain;
             bool reachesRoot = false;
-            if (!store->buildCertChain(signer, true, chain, reachesRoot, m_log)) logPdfParseError(m_log, 51212);
+            if (!m_store->buildCertChain(signer, true, chain, reachesRoot, m_log)) logPdfParseError(m_log, 51212);
             CertificateIndex::List list;
             for (int j = 0; j < chain.getSize(); ++j) list.push_back(Ref(chain.elementAt(j)));
             if (list.empty()) list.push_back(signer);
             checkChain(list);
-            for (const auto& certificate : list) addCertificate(certificate, *store);
+            for (const auto& certificate : list) addCertificate(certificate);
         }
-        for (int i = 0; i < signers.get_NumTstCerts(); ++i) addCertificate(signers.getTstCert(i), *store);
+        for (int i = 0; i < signers.get_NumTstCerts(); ++i) addCertificate(signers.getTstCert(i));
     }
 
     void checkChain(const CertificateIndex::List& chain) {
@@ -214,7 +224,8 @@ private:
     LogBase& m_log;
     Ref<_qvPdfIndirectObj3> m_dss, m_certs, m_ocsps;
     _qvPdfDict* m_dictionary = nullptr;  // of m_dss
-    CertificateIndex m_known;
+    CertificateIndex m_known;            // those that the document has in its store
+    Ref<SystemCerts> m_store;
     std::set<std::string> m_replies;  // "serial issuer" of those that are there
     StringBuffer m_failures;
 };

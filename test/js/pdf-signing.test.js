@@ -175,14 +175,13 @@ test('what cannot be signed soundly is not signed', () => {
 
 test('a document carries what later checks need', async (t) => {
   run('openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=ca', '-addext', 'basicConstraints=critical,CA:TRUE', '-keyout', 'ca.key', '-out', 'ca.pem');
-  file('index', 'V\t401231235959Z\t\t02\tunknown\t/CN=ann\nR\t401231235959Z\t260101000000Z\t03\tunknown\t/CN=bob\n');
+  file('index', 'V\t401231235959Z\t\t02\tunknown\t/CN=ann\nR\t401231235959Z\t260101000000Z\t03\tunknown\t/CN=bob\nV\t401231235959Z\t\t04\tunknown\t/CN=Clock\n');
   const responder = await startServer(t, 'openssl', (port) => ['ocsp', '-port', port, '-index', 'index', '-CA', 'ca.pem', '-rsigner', 'ca.pem', '-rkey', 'ca.key'],
     { cwd: folder, ready: /waiting for/i });
-  for (const [name, serial] of [['ann', 2], ['bob', 3]])
+  for (const [name, serial, ...more] of [['ann', 2], ['bob', 3], ['Clock', 4, '-addext', 'extendedKeyUsage=critical,timeStamping']])
     run('openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', `/CN=${name}`, '-set_serial', `${serial}`, '-CA', 'ca.pem', '-CAkey', 'ca.key',
-      '-addext', `authorityInfoAccess=OCSP;URI:http://127.0.0.1:${responder.port}/`, '-keyout', `${name}.key`, '-out', `${name}.pem`);
-  run('openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping', '-keyout', 'tsa.key', '-out', 'tsa.pem');
-  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${file('tsa.pem')}\nsigner_key=${file('tsa.key')}
+      '-addext', `authorityInfoAccess=OCSP;URI:http://127.0.0.1:${responder.port}/`, ...more, '-keyout', `${name}.key`, '-out', `${name}.pem`);
+  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${file('Clock.pem')}\nsigner_key=${file('Clock.key')}\ncerts=${file('ca.pem')}
 signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\n`);
   const clock = await serve(t, ({ folder }) => http.createServer((request, response) => {
     const chunks = [];
@@ -212,12 +211,13 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   assert.equal(dss.Emit(), '{}');
   assert.ok(load(file('first.pdf')).VerifySignature(0, report));
   assert.ok(!report.HasMember('signatureDictionary./M'));
-  // Whoever signs next adds what the first signature needs, once.
-  sign('first.pdf', 'second.pdf', options, { pdf: as('ann', 'first.pdf'), count: 2 });
-  sign('second.pdf', 'third.pdf', options, { pdf: as('ann', 'second.pdf'), count: 3 });
-  assert.ok(load(file('third.pdf')).GetDss(dss), dss.LastErrorText);
+  // Whoever signs next adds what the first signature needs, once. The issuers that he needs for it are in the document.
+  sign('first.pdf', 'second.pdf', {}, { count: 2 });
+  sign('second.pdf', 'third.pdf', { ltvOcsp: true }, { count: 3 });
+  sign('third.pdf', 'fourth.pdf', options, { pdf: as('ann', 'third.pdf'), count: 4 });
+  assert.ok(load(file('fourth.pdf')).GetDss(dss), dss.LastErrorText);
   const { '/VRI': vri, '/Certs': certs, '/OCSPs': replies } = JSON.parse(dss.Emit());
   assert.equal(Object.keys(vri).length, 1);
-  assert.deepEqual(certs.map((cert) => cert.subject.CN).sort(), ['Clock', 'ann', 'ca']);
-  assert.equal(replies.length, 1);
+  assert.deepEqual(certs.map((cert) => cert.subject.CN).sort(), ['Clock', 'Test Client', 'ann', 'ca']);
+  assert.equal(replies.length, 2);
 });

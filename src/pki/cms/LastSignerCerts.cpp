@@ -17,6 +17,7 @@ void _clsLastSignerCerts::setLastSigningCertInfo(const Pkcs7& cms, LogBase& log)
     }
     const Pkcs7* token = cms.timestampToken();
     if (!token) return;
+    m_timestampStore = token->store();
     log.LogDataLong("numTstCerts", token->getNumSignerCerts());
     for (int i = 0; i < token->getNumSignerCerts(); ++i)
         if (Ref<Certificate> certificate = token->getSignerCert(i)) m_timestampCerts.push_back(std::move(certificate));

@@ -24,7 +24,9 @@ public:
     int get_NumTstCerts() const { return int(m_timestampCerts.size()); }
     Ref<Certificate> getSignerCertificate(int index) const;  // none outside
     Ref<Certificate> getTstCert(int index) const;            // of the time stamp's signers
-    Ref<SystemCerts> store() const { return m_store; }       // has their issuers; none before a check
+    // These have their issuers; none before a check.
+    Ref<SystemCerts> store() const { return m_store; }
+    Ref<SystemCerts> timestampStore() const { return m_timestampStore; }
     // The time that the signer claims, in UTC.
     bool getSignatureSigningTime(int index, QuarvelSysTime& out, LogBase& log) const;
     bool hasSignatureSigningTime(int index, LogBase& log) const;
@@ -41,7 +43,7 @@ private:
     };
     std::vector<Signer> m_signers;
     CertificateIndex::List m_timestampCerts;
-    Ref<SystemCerts> m_store;
+    Ref<SystemCerts> m_store, m_timestampStore;
 };
 
 }  // namespace quarvel
