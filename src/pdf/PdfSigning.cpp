@@ -71,7 +71,7 @@ private:
 
         m_settings.pss = m_options.text("signingAlgorithm").containsNoCase("pss");
         if (const StringBuffer hash = m_options.text("hashAlgorithm"); !hash.isEmpty())
-            m_settings.hashId = hashNameToId(hash);
+            m_settings.hashId = hashNameToIdLenient(hash);
         m_settings.embedChain = m_options.flag("embedCertChain", true);
         m_settings.includeRoot = m_options.flag("includeRootCert", true);
         return true;

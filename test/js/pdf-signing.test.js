@@ -72,12 +72,12 @@ test('documents from anywhere are signed, once and again', () => {
 });
 
 test('each kind of key and signature is understood', () => {
-  for (const [signer, options] of [['client', { signingAlgorithm: 'pss', hashAlgorithm: 'sha512' }], ['client', { embedCertChain: false }],
+  for (const [signer, options] of [['client', { signingAlgorithm: 'pss', hashAlgorithm: 'SHA 512' }], ['client', { embedCertChain: false }],
     ['server-ec', { 'docMDP.add': true }], ['client', { signingCertificateV2: 1, signingTime: 1 }]]) {
     const given = json(options), pdf = load(file('tea.pdf'), signer), before = given.Emit();
     assert.ok(pdf.SignPdf(given, file('kind.pdf')), pdf.LastErrorText);
     assert.equal(given.Emit(), before);
-    assert.match(run('pdfsig', '-nssdir', `sql:${folder}`, 'kind.pdf'), /Signature is Valid/);
+    assert.match(run('pdfsig', '-nssdir', `sql:${folder}`, 'kind.pdf'), options.hashAlgorithm ? /SHA-512[^]*Signature is Valid/ : /Signature is Valid/);
     // The same object signs again.
     assert.ok(pdf.SignPdf(given, file('kind.pdf')), pdf.LastErrorText);
     assert.equal(load(file('kind.pdf')).NumSignatures, 1);
