@@ -32,11 +32,15 @@ bool PdfSignatures::findPdfSignatures(LogBase& log) {
     const _qvPdfDict* const catalog = root->loadDictionary(m_pdf, log);
     if (!catalog) return fail(log, "/Root not a dictionary.");
     _qvPdfDict permissions, form;
-    m_hasPermissions = catalog->getSubDictionary(m_pdf, "/Perms", permissions, log) && !permissions.entries().empty();
+    m_mustStay = catalog->getSubDictionary(m_pdf, "/Perms", permissions, log) && !permissions.entries().empty();
     if (!catalog->getSubDictionary(m_pdf, "/AcroForm", form, log)) {
         log.LogInfo("This PDF is not signed.");
         return true;
     }
+    // Some programs leave the fields of their signatures out of the form, but this flag is there.
+    constexpr uint32_t appendOnly = 2;
+    uint32_t flags = 0;
+    if (form.getDictUInt(m_pdf, "/SigFlags", flags, log) && (flags & appendOnly)) m_mustStay = true;
     std::vector<PdfRef> fields;
     if (!form.getDictArrayOfRefs(m_pdf, "/Fields", fields, log)) {
         log.LogInfo("This PDF is not signed..");
@@ -105,7 +109,7 @@ bool PdfSignatures::visitField(PdfRef ref, const _qvPdfDict& field, Inherited in
             break;
         case PdfKind::dictionary:
             // Nothing refers to it, so it cannot be given out; but its bytes must stay.
-            m_hasPermissions = true;
+            m_mustStay = true;
             break;
         default:
             if (found.page.number) m_unsigned.push_back(std::move(found));

@@ -32,8 +32,9 @@ public:
     bool findPdfSignatures(LogBase& log);
     const std::vector<PdfSignatureField>& signedFields() const { return m_signed; }
     const std::vector<PdfSignatureField>& unsignedFields() const { return m_unsigned; }  // those that have a page
-    // Whether the document must stay as it is, byte for byte. A signature may also stand under /Perms alone.
-    bool hasAnySignature() const { return m_hasPermissions || !m_signed.empty(); }
+    // Whether the document must stay as it is, byte for byte. A signature may also stand under /Perms alone, or where
+    // nothing leads to it.
+    bool hasAnySignature() const { return m_mustStay || !m_signed.empty(); }
     bool hasFieldNamed(const std::string& fullName) const { return m_names.contains(fullName); }
 
     // The dictionary of a signed field. Null, with the reason in the log, when there is none.
@@ -57,7 +58,7 @@ private:
                        SystemCerts& store, _clsLastSignerCerts& signers, LogBase& log);
 
     _qvPdf& m_pdf;
-    bool m_searched = false, m_hasPermissions = false;
+    bool m_searched = false, m_mustStay = false;
     std::vector<PdfSignatureField> m_signed, m_unsigned;
     std::set<std::string> m_names;  // of all fields, whatever they hold
     std::set<uint32_t> m_visited;   // fields, of which each is looked at once

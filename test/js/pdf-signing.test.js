@@ -86,12 +86,14 @@ test('each kind of key and signature is understood', () => {
 
 test('an empty field of the document is filled, wherever it has its parts', () => {
   const widget = '/Type/Annot/Subtype/Widget/P 3 0 R/Rect[250 150 50 100]';
-  const form = '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>';
+  const form = '<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[4 0 R]>>>>';
   const shown = '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Annots[4 0 R]>>';
   for (const objects of [[`<<${widget}/FT/Sig/T(here)>>`], ['<</FT/Sig/T(here)/Kids[5 0 R]>>', `<<${widget}/Parent 4 0 R>>`]]) {
     file('form.pdf', makePdf([form, pages, shown, ...objects]));
     const judged = sign('form.pdf', 'filled.pdf', { lockSigAfterSigning: true, appearance: { fillUnsignedSignatureField: true, text: ['Tea'] } });
     assert.match(judged, /Field Name: here\n/);
+    // By its flags the document has a signature somewhere, which would not survive a change.
+    assert.equal(fs.readFileSync(file('filled.pdf')).indexOf(fs.readFileSync(file('form.pdf'))), 0);
     const pdf = load(file('filled.pdf'));
     assert.equal(pdf.SignPdf(json({ appearance: { fillUnsignedSignatureField: true } }), file('no.pdf')), false);
     assert.match(pdf.LastErrorText, /Failed to find unsigned signature field/);
