@@ -252,7 +252,7 @@ private:
         const int lines = m_options.count("appearance.text");
         if (lines == 0) m_look.textLines = {"cert_cn", "current_dt"};
         for (int i = 0; i < lines; ++i)
-            m_look.textLines.push_back(m_options.text("appearance.text[" + std::to_string(i) + "]"));
+            m_look.textLines.push_back(m_options.line("appearance.text[" + std::to_string(i) + "]"));
         m_look.doTextSubstitutions(m_signature.time, m_signature.signer, m_log);
     }
 
@@ -268,6 +268,7 @@ private:
             for (const auto& annotation : m_annotations) {
                 Box box;
                 if (!readBox(*annotation->loadDictionary(m_pdf, m_log), "/Rect", box, m_log)) continue;
+                if (box.width() <= 0 || box.height() <= 0) continue;  // it is invisible
                 if (!found || box.bottom < lowest.bottom) lowest = box;
                 if (!found || box.right > last.right) last = box;
                 found = true;

@@ -15,9 +15,14 @@ public:
     int number(TextView path) const { return m_json.intOf(path, m_quiet); }
     int count(TextView path) const { return m_json.sizeOfArray(path, m_quiet); }  // -1 for no array
     StringBuffer text(TextView path, TextView usual = "") const {
+        StringBuffer value = line(path, usual);
+        value.trim();
+        return value;
+    }
+    // With the blanks around it
+    StringBuffer line(TextView path, TextView usual = "") const {
         StringBuffer value;
         if (!m_json.getStringOf(path, value, m_quiet)) value.setString(usual);
-        value.trim();
         return value;
     }
 

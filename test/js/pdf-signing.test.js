@@ -119,6 +119,10 @@ test('signatures are seen where they are to be', () => {
   assert.deepEqual([ink('top.pdf', 0, 145, 100, 190), ink('top.pdf', 0, 0, 300, 140)], [true, false]);
   sign('top.pdf', 'under.pdf', { appearance: { y: 'under', text: texts } }, { count: 2 });
   assert.deepEqual([ink('under.pdf', 0, 110, 100, 140), ink('under.pdf', 0, 0, 300, 105)], [true, false]);
+  // What nobody sees is no place to stand under.
+  sign('tea.pdf', 'hidden.pdf', { invisibleSignature: true });
+  sign('hidden.pdf', 'under.pdf', { appearance: { y: 'under', text: texts } }, { count: 2 });
+  assert.deepEqual([ink('under.pdf', 0, 145, 100, 190), ink('under.pdf', 0, 0, 300, 140)], [true, false]);
   const pdf = load(file('tea.pdf')), jpeg = new BinData();
   file('night.pdf', makePdf(['<</Type/Catalog/Pages 2 0 R>>', pages, page.replace('>>', '/Contents 4 0 R>>'), '<</Length 16>>stream\n0 0 300 200 re f\nendstream']));
   run('pdftoppm', '-jpeg', '-singlefile', 'night.pdf', 'photo');
