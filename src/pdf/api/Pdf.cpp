@@ -57,9 +57,9 @@ bool ClsPdf::VerifySignature(int index, ClsJsonObject& sigInfo, ProgressEvent* p
     ProgressMonitor monitor(*this, progress);
     log.clearLastJsonData();
     sigInfo.clearJson();
-    if (!m_signatures) return frame.finish(fail(log, "No PDF is loaded."));
     StringBuffer dictionary, details;
-    const bool valid = m_signatures->verifySignature(index, *getSystemCerts(), dictionary, &monitor, log);
+    const bool valid = m_signatures ? m_signatures->verifySignature(index, *getSystemCerts(), dictionary, &monitor, log)
+                                    : fail(log, "No PDF is loaded.");
 
     // The report has what the check of the message noted, behind what is said here.
     StringBuffer report(valid ? "{\"validated\":true" : "{\"validated\":false");
