@@ -9,8 +9,9 @@ const os = require('node:os');
 const path = require('node:path');
 const { once } = require('node:events');
 const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { BinData, Cert, Email, EmailBundle, MailMan, Ntlm, SecureString, StringArray, StringBuilder, TrustedRoots } = require('../..');
-const { certificate, freePort, serve, startDovecot, startSmtpSink } = require('./servers.js');
+const { certificate, freePort, serve, startDovecot, startPostfix, startSmtpSink } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
 
@@ -146,6 +147,19 @@ const startScript = (t, connections, names = 'server') => serve(t, ({ connection
   });
 }, { connections, cert: certificate(`${names}.pem`), key: certificate(`${names}.key`) });
 
+test('postfix takes a mail and brings it to its mailbox', async (t) => {
+  const dovecot = await startDovecot(t, { protocol: 'pop3' }), { port } = await startPostfix(t, dovecot);
+  const mailMan = made(port), folder = path.join(dovecot.folder, 'mail/mailuser/Maildir/new'), email = letter();
+  email.AddTo('', 'anna@test.example');
+  email.AddStringAttachment('list.txt', 'milk\n.\neggs');
+  ok(mailMan, mailMan.SendEmail(email));
+  const delivered = () => (fs.existsSync(folder) ? fs.readdirSync(folder) : []);
+  for (const latest = Date.now() + 20000; !delivered().length && Date.now() < latest;) await sleep(50);
+  const read = new Email();
+  ok(read, read.LoadEml(path.join(folder, delivered()[0])));
+  assert.deepEqual([read.Subject, read.GetAttachmentString(0, 'utf-8')], ['Grüße', 'milk\n.\neggs']);
+});
+
 test('a mail is sent once more only when the server had ended the session before', async (t) => {
   const mail = ['EHLO', 'MAIL', 'RCPT', 'DATA', '.'];
   for (const [connections, success, reason, said] of [
@@ -178,6 +192,7 @@ test('nobody between here and the server learns a password', async (t) => {
     const server = await startScript(t, [{ ...offer, ...replies }], names), mailMan = made(server.port, settings);
     const success = mailMan.SendMime('a@x.org', 'b@x.org', 'Subject: x\r\n\r\n');
     assert.deepEqual([success, mailMan.SmtpFailReason], [reason === 'Success', reason], `${names}: ${mailMan.LastErrorText}`);
+    assert.equal(mailMan.SmtpSslServerCertVerified, success && names === 'server');
     assert.equal(mailMan.SmtpAuthenticate(), success);
     mailMan.CloseSmtpConnection();
     const said = await server.said(success ? 8 : 2);

@@ -28,6 +28,9 @@ const accepts = (port) => new Promise((resolve) => {
   socket.on('error', () => resolve(false));
 });
 
+// Also one in which a server still makes files: a hook that fails would keep the next ones from ending the server.
+const removeFolder = (folder) => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+
 // Starts a program: await startServer(t, 'nginx', (port) => ['-p', folder, …]). It is ready when it accepts a connection or,
 // where one too many would disturb it, when it has written what `ready` matches. `input` keeps its standard input open.
 async function startServer(t, program, args, { ready, input = false, cwd, env } = {}) {
@@ -95,7 +98,7 @@ function descendants(pid) {
 // private key in the file `key`, and gets a shell of this machine.
 async function startSshd(t, lines = []) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'sshd-'));
-  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  t.after(() => removeFolder(folder));
   const key = path.join(folder, 'id');
   const run = (program, ...args) => execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' } });
   for (const file of [key, path.join(folder, 'host')]) run('ssh-keygen', '-q', '-t', 'ed25519', '-N', '', '-f', file);
@@ -121,7 +124,7 @@ async function startSshd(t, lines = []) {
 // the directory `home`. `SFTPEngine on` makes it an SSH server; its key is there.
 async function startProftpd(t, lines = () => []) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'proftpd-')), home = path.join(folder, 'home');
-  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  t.after(() => removeFolder(folder));
   fs.mkdirSync(home);
   const run = (program, ...args) => String(execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' } })).trim();
   const user = 'zoe', password = 'Grüße & "more"', { username, uid, gid } = os.userInfo();
@@ -159,7 +162,7 @@ async function addUser(t) {
 // `protocol` is another one than IMAP; `lines` of its configuration come last. With XOAUTH2 the password is the token.
 async function startDovecot(t, { protocol = 'imap', location = 'maildir:~/Maildir', lines = [] } = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'dovecot-'));
-  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  t.after(() => removeFolder(folder));
   fs.chmodSync(folder, 0o755);
   const user = 'mailuser', password = 'se"cret';
   fs.mkdirSync(path.join(folder, 'mail'));
@@ -216,11 +219,50 @@ ${lines.join('\n')}
   return { ...server, tlsPort, folder, user, password };
 }
 
+// Postfix itself, which only root can start. It brings mail for test.example into a mailbox of startDovecot's folder, and all
+// other mail to `relay`, the port of another server.
+async function startPostfix(t, { folder: mailbox, relay = 9 }) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'postfix-')), run = (...args) =>
+    execFileSync(args[0], args.slice(1), { env: { ...process.env, LD_PRELOAD: '' }, stdio: 'ignore' });
+  t.after(() => { try { run('postfix', '-c', path.join(folder, 'config'), 'stop'); } catch { /* it didn't start */ } });
+  t.after(() => removeFolder(folder));
+  for (const part of ['config', 'queue', 'data']) fs.mkdirSync(path.join(folder, part));
+  run('chown', 'postfix', path.join(folder, 'data'));
+  fs.chmodSync(folder, 0o755);
+  return startServer(t, 'postfix', (port) => {
+    fs.writeFileSync(path.join(folder, 'config/main.cf'), `
+compatibility_level = 3.6
+queue_directory = ${folder}/queue
+data_directory = ${folder}/data
+maillog_file = ${folder}/log
+maillog_file_prefixes = ${folder}
+inet_interfaces = 127.0.0.1
+myhostname = mail.test.example
+mydestination =
+alias_maps =
+virtual_mailbox_domains = test.example
+virtual_mailbox_base = ${mailbox}/mail
+virtual_mailbox_maps = static:mailuser/Maildir/
+virtual_uid_maps = static:65534
+virtual_gid_maps = static:65534
+smtpd_tls_cert_file = ${certificate('server.pem')}
+smtpd_tls_key_file = ${certificate('server.key')}
+smtpd_tls_security_level = may
+relayhost = [127.0.0.1]:${relay}
+delay_warning_time = 1s
+`);
+    const services = fs.readFileSync('/etc/postfix/master.cf.proto', 'utf8').split('\n').filter((line) => !line.startsWith('smtp      inet'))
+      .map((line) => line.replace(/^(\S+\s+\S+\s+\S+\s+\S+\s+)y/, '$1n'));
+    fs.writeFileSync(path.join(folder, 'config/master.cf'), [`127.0.0.1:${port} inet n - n - - smtpd`, ...services].join('\n'));
+    return ['-c', path.join(folder, 'config'), 'start-fg'];
+  });
+}
+
 // Postfix's smtp-sink, which only root can start. It takes every mail; with flags it refuses (`-f RCPT`) or hangs up (`-q`).
 // mails() has what came, in any order: { from, to, text }; clear() forgets it.
 async function startSmtpSink(t, ...flags) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'smtp-sink-'));
-  t.after(() => fs.rmSync(folder, { recursive: true, force: true }));
+  t.after(() => removeFolder(folder));
   execFileSync('chown', ['nobody', folder], { env: { ...process.env, LD_PRELOAD: '' } });
   const server = await startServer(t, 'smtp-sink',
     (port) => ['-u', 'nobody', '-R', folder, '-d', 'mail.', ...flags, `127.0.0.1:${port}`, 20]);
@@ -234,5 +276,5 @@ async function startSmtpSink(t, ...flags) {
 }
 
 module.exports = {
-  addUser, certificate, freePort, serve, startDovecot, startProftpd, startServer, startSmtpSink, startSshd,
+  addUser, certificate, freePort, serve, startDovecot, startPostfix, startProftpd, startServer, startSmtpSink, startSshd,
 };

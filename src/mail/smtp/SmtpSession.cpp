@@ -337,14 +337,13 @@ bool SmtpConnImpl::startTls(bool& refused, const SocketParams& io, LogBase& log)
     // Who has no secret and didn't ask for TLS is better off with any certificate than in the clear: a machine's own
     // mail server often made it itself.
     ConnectionSettings how = connectionSettings;
-    const bool takesAny = !settings.startTls && settings.username.isEmpty() && how.tls.requireCertVerify;
-    if (takesAny) how.tls.requireCertVerify = false;
+    how.tls.acceptUnverified = !settings.startTls && settings.username.isEmpty();
     if (!m_connection->convertToTls(settings.host, how, settings.idleTimeoutMs, io, log)) {
         setFailReason(io.found.aborted ? "Aborted" : "StartTlsFailed");
         return fail(log, "Failed to establish TLS connection.");
     }
     log.LogInfo("TLS connection established.");
-    if (takesAny && !m_connection->isServerCertVerified())
+    if (how.tls.requireCertVerify && !m_connection->isServerCertVerified())
         log.LogInfo("The server's certificate is not trusted.  The session goes on, since there is no login.");
     return true;
 }

@@ -81,7 +81,8 @@ bool SChannelQuarvel::checkServerCert(TextView host, const ConnectionSettings& s
     if (!cert) return (fail(log, "No server certificate is available."), reported(noServerCertificate, io));
     if (log.isVerbose()) log.LogInfo("Verifying server certificate...");
     if (!m_protocol.validateServerCerts(settings.certs.get(), log) || !isNamedByCert(*cert, host, settings, log))
-        return (fail(log, "SSL server certificate verification failed."), reported(serverCertificateInvalid, io));
+        return settings.tls.acceptUnverified ||
+               (fail(log, "SSL server certificate verification failed."), reported(serverCertificateInvalid, io));
     if (log.isVerbose()) log.LogInfo("Server certificate is verified.");
     m_serverCertVerified = true;
     return true;
