@@ -31,6 +31,7 @@ const startScript = (t, answers) => serve(t, (answers) => {
     const answer = async () => {
       for (const step of answers.shift() ?? []) {
         if (step === null) socket.end();
+        else if (step.tell) tell(step.tell);
         else if (typeof step === 'number') await new Promise((done) => setTimeout(done, step));
         else socket.write(step.fill ? step.fill.repeat(step.times) : step, 'latin1');
       }
@@ -276,8 +277,8 @@ test('sends a request once more where the connection was closed, and nothing els
 });
 
 test('takes no bytes for an answer that belong to another', async (t) => {
-  const { port } = await startScript(t, [
-    [plain('unread')], [plain('one')], [plain('two') + plain('unasked')], [plain('three')], [plain('four'), 10, 'x'],
+  const { port, told } = await startScript(t, [
+    [plain('unread')], [plain('one')], [plain('two') + plain('unasked')], [plain('three')], [plain('four'), 10, 'x', { tell: 'late' }],
     [plain('five')], [plain('last')],
   ]);
   const rest = connected(port);
@@ -285,6 +286,7 @@ test('takes no bytes for an answer that belong to another', async (t) => {
   assert.strictEqual(rest.ReadResponseHeader(), 200);
   for (const text of ['one', 'two', 'three', 'four', 'five']) {
     assert.strictEqual(rest.FullRequestNoBody('GET', '/'), text, rest.LastErrorText);
+    while (text === 'four' && !told().includes('late')) await sleep(5);
     await sleep(30);
   }
   ok(rest, rest.SendReqNoBody('GET', '/'));

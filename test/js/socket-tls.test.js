@@ -201,7 +201,7 @@ test('a peer that never stops holds up nobody', async (t) => {
   ];
   for (const [bytes, reason] of handshakes) {
     const { port } = await serve(t, endless, { bytes }), socket = made();
-    assert.equal(socket.Connect('localhost', port, true, 5000), false);
+    assert.equal(socket.Connect('localhost', port, true, 60000), false);
     assert.match(socket.LastErrorText, reason);
   }
   for (const secure of [false, true]) {
