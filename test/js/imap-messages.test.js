@@ -124,6 +124,8 @@ test('downloads single attachments', async (t) => {
     assert.ok(imap.FetchAttachmentSb(mail, 0, 'utf-8', text) && !imap.FetchAttachmentBd(mail, 2, bytes));
   }
   assert.equal(imap.FetchSingle(1, true).Body.trim(), 'See them.');
+  const nameless = mime.replace('; name=a.pdf', '').replace(/Content-Disp.*\r\n/, '');
+  assert.ok(imap.AppendMime('Inbox', nameless) && imap.FetchAttachmentString(imap.FetchSingle(3, true), 0, 'utf-8') === 'PDF', imap.LastErrorText);
   // The name comes from the sender.
   const foreign = imap.FetchSingle(2, true);
   assert.ok(imap.FetchAttachment(foreign, 0, folder) && imap.FetchAttachment(foreign, 0, path.join(folder, 'own.pdf')), imap.LastErrorText);

@@ -100,7 +100,7 @@ bool ImapFields::getAttachment(ClsEmail& email, int index, ImapMsgPart& attachme
         {"pt", &attachment.partNumber}, {"nm", &attachment.filename}, {"sz", &size}, {"enc", &attachment.encoding}};
     for (auto& [name, value] : wanted) {
         const StringBuffer field = nameOf(name, index);
-        if (email.getHeaderField(field, *value)) continue;
+        if (email.getHeaderField(field, *value) || value != &attachment.partNumber) continue;  // not all have a name
         log.LogError("Header field not found.");
         log.LogDataSb("headerFieldName", field);
         return false;
