@@ -111,9 +111,9 @@ TEST_F(ImapSessionTest, ShowsNoSecret) {
         StringBuffer sessionLog;
         ImapResultSet answer;
         ASSERT_TRUE(begin({}));
-        const std::string raw = "login me s3cret";
-        EXPECT_TRUE(
-            session.sendRawCommand({reinterpret_cast<const uint8_t*>(raw.data()), raw.size()}, answer, io, log));
+        for (std::string_view raw : {"login me s3cret", "[replace-nulls] LOGIN me s3cret"})
+            EXPECT_TRUE(
+                session.sendRawCommand({reinterpret_cast<const uint8_t*>(raw.data()), raw.size()}, answer, io, log));
         EXPECT_EQ(logged().find("s3cret"), std::string::npos);
     }
 }

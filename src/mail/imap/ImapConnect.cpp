@@ -193,8 +193,9 @@ bool _qvImap::logout(const SocketParams& io, LogBase& log) {
     answer.lines.resize(1);
     const bool success = receiveLine(answer.lines[0], answer, io, log);
     setLastResponse(answer);
-    if (success && !answer.lines[0].isUntagged()) return answer.isOK(true, log);
-    return success;
+    if (!success || answer.lines[0].isUntagged() || answer.isOK(true, log)) return success;
+    logRefusal("imapLogoutResponse", log);
+    return false;
 }
 
 void _qvImap::useTunnel(Ref<SshConnection> tunnel) {

@@ -310,7 +310,10 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
     given.setSecure(true);
     given.append({reinterpret_cast<const char*>(text.data()), text.size()});
     given.trim();
-    const StringBuffer word(given.view().substr(0, given.view().find(' ')));
+    std::string_view words = given.view();
+    if (words.starts_with(replaceNulls)) words.remove_prefix(strlen(replaceNulls));
+    words.remove_prefix(std::min(words.find_first_not_of(' '), words.size()));
+    const StringBuffer word(words.substr(0, words.find(' ')));
     const bool isLogin = word.equalsNoCase("LOGIN") || word.beginsWithNoCase("AUTH");
 
     StringBuffer shown(answer.tag), line(answer.tag);
