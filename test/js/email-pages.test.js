@@ -15,6 +15,7 @@ const read = (...names) => fs.readFileSync(at(...names), 'utf8');
 const image = Buffer.from('89504e470d0a1a0a', 'hex');
 const withImage = () => {
   const email = new Email();
+  email.Charset = 'utf-8';
   email.SetHtmlBody(`<html><body>Grüße<img src="cid:${email.AddRelatedData('a.png', image)}"></body></html>`);
   return email;
 };
@@ -99,6 +100,7 @@ test('a mail as a web archive', () => {
     [['html', 'image', 'file'], 'multipart/related text/html image/png'],
   ]) {
     const mail = new Email();
+    mail.Charset = 'utf-8';
     if (texts.includes('plain')) mail.Body = 'Grüße';
     const id = texts.includes('image') ? mail.AddRelatedData('a.png', image) : '';
     if (texts.includes('html')) mail.AddHtmlAlternativeBody(`<p>Grüße<img src="cid:${id}">`);

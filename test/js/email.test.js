@@ -177,6 +177,18 @@ test('changing texts', () => {
   assert.doesNotMatch(page, /utf-8/);
 });
 
+// As their names say: not with the characters that Windows added to some.
+test('the first text chooses a charset that all programs can read', () => {
+  for (const [text, charset] of [
+    ['abc', 'us-ascii'], ['Grüße', 'iso-8859-1'], ['Привет', 'iso-8859-5'], ['Ő', 'iso-8859-2'], ['中文', 'gb2312'], ['テスト', 'shift_jis'],
+    ['“Grüße”', 'utf-8'], ['中文們', 'utf-8'], ['テスト①', 'utf-8'], ['Привет, José', 'utf-8'],
+  ]) {
+    const email = new Email();
+    email.Body = text;
+    assert.equal(email.Charset, charset, text);
+  }
+});
+
 test('more text for the body', () => {
   const email = new Email();
   email.AddPlainTextAlternativeBody('plain');

@@ -11,9 +11,25 @@ namespace quarvel {
 
 namespace {
 
+// Windows added characters to some charsets, and kept their names. Many programs cannot read those.
+bool hasAdditions(int codePage, const DataBuffer& text) {
+    const bool isIso8859 = codePage >= codepage::latin1 && codePage <= 28605;
+    const bool isShiftJis = codePage == 932, isPaired = codePage == 936 || codePage == 949;
+    if (!isIso8859 && !isShiftJis && !isPaired) return false;
+    for (size_t i = 0; i < text.getSize(); ++i) {
+        const uint8_t lead = text.byteAt(i);
+        if (lead < 0x80) continue;
+        if (isIso8859 && lead < 0xA0) return true;
+        if (isPaired && (lead < 0xA1 || text.byteAt(++i) < 0xA1)) return true;
+        if (isShiftJis && (lead == 0x87 || lead >= 0xED)) return true;
+        if (isShiftJis && (lead < 0xA1 || lead > 0xDF)) ++i;
+    }
+    return false;
+}
+
 bool canHold(int codePage, TextView utf8) {
-    DataBuffer unused;
-    return EncodingConvert::convertWithoutLoss(codePage, utf8, unused);
+    DataBuffer converted;
+    return EncodingConvert::convertWithoutLoss(codePage, utf8, converted) && !hasAdditions(codePage, converted);
 }
 
 bool is7bit(TextView text) { return asciiRun(text) == text.size(); }
@@ -22,7 +38,8 @@ void suggestCharset(TextView utf8, const XString& preferred, _qvCharset& out, Lo
     UnicodeInfo info;
     info.countChars(utf8ToUtf16(utf8));
     if (!preferred.isEmpty() && log.isVerbose()) log.LogDataX("preferredCharset", preferred);
-    info.suggestCharset(out, preferred, utf8, log);
+    // An empty name would be that of the system's charset.
+    info.suggestCharset(out, preferred.isEmpty() ? TextView(nullptr) : TextView(preferred), utf8, log);
     if (out.getCodePage() != 0 && canHold(out.getCodePage(), utf8)) {
         if (log.isVerbose()) log.LogDataLong("examineUnicodeChosenCharset", out.getCodePage());
         return;
