@@ -161,6 +161,28 @@ test('a login holds for everybody, and certificates outlive its end', () => {
   ok(first, first.CloseSession());
 });
 
+test('many sign at once, and log in by themselves', async () => {
+  const token = logIn(), certs = ['01', '02'].map((id) => bySerial(token, id));
+  for (const cert of certs) cert.SmartCardPin = '12:34';
+  ok(token, token.Logout());
+  const signers = Array.from({ length: 16 }, (_, i) => {
+    const signer = Object.assign(new Vedor2(), { HashAlgorithm: 'sha256' });
+    ok(signer, signer.SetSigningCert(certs[i % 2]));
+    return signer;
+  });
+  const messages = await Promise.all(signers.map((signer) => new Promise((resolve) => {
+    const task = signer.OpaqueSignBytesAsync(Buffer.from('hello'));
+    task.Run(() => resolve(task.GetResultBytes()));
+  })));
+  messages.forEach((message, i) => {
+    assert.ok(message.length, signers[i].LastErrorText);
+    const { stdout, stderr } = spawnSync('openssl', ['cms', '-verify', '-inform', 'DER', '-noverify'],
+      { input: message, env: { ...process.env, LD_PRELOAD: '' } });
+    assert.equal(String(stdout), 'hello', String(stderr));
+  });
+  ok(token, token.CloseSession());
+});
+
 test('certificates keep their session when the object is gone', () => {
   let token = logIn();
   const cert = bySerial(token, '01');

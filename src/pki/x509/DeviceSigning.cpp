@@ -37,12 +37,14 @@ Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, c
     LogContextExitor context(log, settings.tokenContext);
     constexpr const char* failure = "Failed to sign using the PKCS11 session.";
     Pkcs11Session& token = *link.session;
+    // Somebody else may do it at the same time: then the login is refused, and there.
+    const auto logIn = [&] { return token.pkcs11Login(normalUser, pin, false, log) || token.isUserLoggedIn(); };
     if (token.isUserLoggedIn()) {
         log.LogInfo("Already PIN authenticated with the smart card");
         if (pin.isEmpty()) log.LogInfo("Warning: Smart card PIN is not set.");
     } else if (!pin.isEmpty()) {
         log.LogInfo("Smart card PIN authentication by PKCS11...");
-        if (!token.pkcs11Login(normalUser, pin, false, log)) {
+        if (!logIn()) {
             log.LogError(failure);
             return Outcome::refused;
         }
@@ -62,7 +64,7 @@ Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, c
     if (token.lastResult() == Pkcs11Session::notLoggedIn && !pin.isEmpty()) {
         LogContextExitor retry(log, "retryLogin");
         token.forgetLogin();
-        if (!token.pkcs11Login(normalUser, pin, false, log)) {
+        if (!logIn()) {
             log.LogError("Login retry failed.");
             log.LogError(failure);
             return Outcome::refused;

@@ -139,13 +139,17 @@ bool ClsSCard::waitForChange(int maxWaitMs, ClsStringTable& readers, ClsJsonObje
     }
     for (ReaderState& reader : states) reader.known = reader.state & ~uint32_t(SCARD_STATE_CHANGED);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(waitMs);
-    while (!pcsc.readStates(states, pieceMs, log)) {
+    const auto leftMs = [&] {
+        using namespace std::chrono;
+        return waitMs ? int(duration_cast<milliseconds>(end - steady_clock::now()).count()) : pieceMs;
+    };
+    while (!pcsc.readStates(states, uint32_t(std::clamp(leftMs(), 0, pieceMs)), log)) {
         if (pcsc.result() != PcscContext::timedOut) return (tell(pcsc.resultName()), false);
         if (m_wait == Wait::cancelled || call.monitor().abortCheck(log)) {
             tell(pcscResultName(PcscContext::cancelled));
             return fail(log, "The action was cancelled by an SCardCancel request. (SCARD_E_CANCELLED)");
         }
-        if (waitMs && std::chrono::steady_clock::now() >= end) {
+        if (leftMs() <= 0) {
             tell(pcsc.resultName());
             return fail(log, "No reader's state changed in this time. (SCARD_E_TIMEOUT)");
         }

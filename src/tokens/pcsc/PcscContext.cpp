@@ -260,7 +260,9 @@ bool PcscContext::connect(TextView reader, TextView shareMode, TextView protocol
         m_result = reason;
         return false;
     }
-    for (const std::string& known : readers) log.LogData("connectedReader", known);
+    std::string all;
+    for (const std::string& known : readers) (all += all.empty() ? "" : ", ") += known;
+    log.LogData("connectedReaders", all);
     log.LogData("connectingToReader", readers[0]);
     return connectTo(readers[0]);
 }

@@ -60,6 +60,7 @@ bool TokenSession::findAllCerts(CertificateIndex::List& out, LogBase& log) {
     LogContextExitor context(log, "findAllCerts");
     out.clear();
     if (!isOpen(log)) return false;
+    m_keysOfLogin = 0;  // there may be new ones, too
 
     CK_OBJECT_CLASS objectClass = CKO_CERTIFICATE;
     CK_CERTIFICATE_TYPE type = CKC_X_509;
