@@ -20,7 +20,7 @@ function login(t, server, settings) {
   assert.ok(imap.Login(server.user, server.password), imap.LastErrorText);
   return imap;
 }
-const mail = (subject, lines = []) => [`Subject: ${subject}`, `Message-ID: <${subject}@x>`, ...lines, '', 'Text'].join('\r\n');
+const mail = (subject, lines = []) => [`Subject: ${subject}`, `Message-ID: <${subject}@x>`, ...lines, '', 'Text', ''].join('\r\n');
 function store(imap, ...mails) {
   for (const text of mails) {
     imap.SendRawCommand(`APPEND INBOX {${Buffer.byteLength(text)}}\r\n${text}`);

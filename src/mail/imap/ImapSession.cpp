@@ -137,6 +137,18 @@ bool _qvImap::sendLiteral(std::span<const uint8_t> bytes, const SocketParams& io
            m_talk->end("Failed to send a literal.", io, log);
 }
 
+// Whether it ends in "{12}"
+static bool endsInLiteralSize(std::string_view line, uint64_t& size) {
+    const size_t brace = line.rfind('{');
+    if (brace == std::string_view::npos || !line.ends_with('}')) return false;
+    std::string_view digits = line.substr(brace + 1, line.size() - brace - 2);
+    if (digits.ends_with('+')) digits.remove_suffix(1);
+    if (digits.empty() || digits.size() > 18 || digits.find_first_not_of("0123456789") != std::string_view::npos)
+        return false;
+    size = uint64_t(StringBuffer(digits).int64Value());
+    return true;
+}
+
 // Literals stand in untagged data alone. In what the server says to people, braces are text.
 static bool announcesLiteral(std::string_view line, std::string_view end, uint64_t& size) {
     if (!line.starts_with("* ") || !end.ends_with('}')) return false;
@@ -144,14 +156,7 @@ static bool announcesLiteral(std::string_view line, std::string_view end, uint64
         const std::string_view word = line.substr(2, line.find_first_of(" ", 2) - 2);
         if (StringBuffer(word).equalsNoCase(status)) return false;
     }
-    const size_t brace = end.rfind('{');
-    if (brace == std::string_view::npos) return false;
-    std::string_view digits = end.substr(brace + 1, end.size() - brace - 2);
-    if (digits.ends_with('+')) digits.remove_suffix(1);
-    if (digits.empty() || digits.size() > 18 || digits.find_first_not_of("0123456789") != std::string_view::npos)
-        return false;
-    size = uint64_t(StringBuffer(digits).int64Value());
-    return true;
+    return endsInLiteralSize(end, size);
 }
 
 bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const SocketParams& io, LogBase& log) {
@@ -300,6 +305,20 @@ void _qvImap::logRefusal(TextView responseTag, LogBase& log) const {
         log.LogError(line);
 }
 
+// Without the blanks around it. Those at the end of a literal belong to that: the server waits for them.
+static std::string_view trimRawCommand(std::string_view text) {
+    constexpr const char* blanks = " \t\r\n";
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    size_t literalEnd = 0;
+    for (size_t at = 0, lineEnd; (lineEnd = text.find("\r\n", at)) != text.npos;) {
+        uint64_t size = 0;
+        const bool isLiteral = endsInLiteralSize(text.substr(at, lineEnd - at), size);
+        at = lineEnd + 2;
+        if (isLiteral) literalEnd = at += size_t(std::min<uint64_t>(size, text.size() - at));
+    }
+    return text.substr(0, std::max(literalEnd, text.find_last_not_of(blanks) + 1));
+}
+
 // Of a login, everybody but the server gets the first word alone.
 bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answer, const SocketParams& io,
                              LogBase& log) {
@@ -308,8 +327,7 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
     getNextTag(answer.tag);
     StringBuffer given;
     given.setSecure(true);
-    given.append({reinterpret_cast<const char*>(text.data()), text.size()});
-    given.trim();
+    given.append(trimRawCommand({reinterpret_cast<const char*>(text.data()), text.size()}));
     std::string_view words = given.view();
     if (words.starts_with(replaceNulls)) words.remove_prefix(strlen(replaceNulls));
     words.remove_prefix(std::min(words.find_first_not_of(' '), words.size()));
