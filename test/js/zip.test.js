@@ -330,8 +330,9 @@ test('the directory comes as XML', () => {
   const zip = new Zip();
   for (const name of ['a/b.txt', 'd<&.txt', 'a/e/f']) zip.AppendNew(name);
   zip.AppendNewDir('a/c/');
+  zip.AppendNew('');
   assert.equal(zip.GetDirectoryAsXML().replace(/\r\n */g, ''), '<?xml version="1.0" encoding="utf-8"?><zip_contents>' +
-    '<dir name="a"><file>b.txt</file><dir name="e"><file>f</file></dir><dir name="c"/></dir><file>d&amp;.txt</file></zip_contents>');
+    '<dir name="a"><file>b.txt</file><dir name="e"><file>f</file></dir><dir name="c"/></dir><file>d&amp;.txt</file><file/></zip_contents>');
 });
 
 test('event functions hear of files, may read entries, and change none', (t) => {

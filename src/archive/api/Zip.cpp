@@ -1,6 +1,6 @@
 #include "archive/api/Zip.h"
 
-#include <unordered_map>
+#include <map>
 
 #include "api/BinData.h"
 #include "api/StringArray.h"
@@ -174,7 +174,7 @@ bool ClsZip::VerifyPassword() {
 void ClsZip::GetDirectoryAsXML(XString& out) {
     MethodFrame frame(*this, "GetDirectoryAsXML", MethodFrame::brief);
     const auto document = TreeNode::createRoot("zip_contents");
-    std::unordered_map<std::string, TreeNode*> directories;  // by their paths, in which '\n' ends each part
+    std::map<std::pair<TreeNode*, std::string>, TreeNode*> directories;  // by their parents and names
     {
         const ZipSystem& archive = m_zip.system();
         CritSecExitor lock(archive);
@@ -183,12 +183,11 @@ void ClsZip::GetDirectoryAsXML(XString& out) {
             if (name.view().ends_with('/')) name.shorten(1);
             ExtPtrArraySb parts;
             name.split(parts, '/', true, false);
+            if (parts.getSize() == 0) parts.appendString("");  // a name may be empty
             const int numDirectories = parts.getSize() - !entry->isDirectory();
             TreeNode* parent = &document->root();
-            std::string path;
             for (int part = 0; part < numDirectories; ++part) {
-                path.append(parts.sbAt(part)->view()) += '\n';
-                TreeNode*& directory = directories[path];
+                TreeNode*& directory = directories[{parent, std::string(parts.sbAt(part)->view())}];
                 if (!directory) {
                     directory = TreeNode::newChild(*parent, "dir", "");
                     directory->addAttribute("name", *parts.sbAt(part));
