@@ -283,6 +283,22 @@ TEST(Email, AnswersQuoteWhoWroteWhat) {
     StringBuffer text;
     EXPECT_TRUE(getPlainTextBody(forward->root(), text, quiet));
     EXPECT_TRUE(text.beginsWith("-----Original"));
+
+    // The text may follow a picture, or be missing: readers must see what the answer says.
+    const std::string photo = leaf("image/png\r\nContent-Disposition: inline; filename=a.png", "x");
+    for (auto& [content, expected] : {std::pair(::mail("mixed", {photo, leaf("text/plain", "Hi")}), "text/plain"),
+                                      {photo, "text/plain"},
+                                      {::mail("mixed", {photo, leaf("text/html", "Hi")}), "text/html"}}) {
+        auto answer = read(content);
+        answer->convertToReply(quiet);
+        answer->dropAttachments(quiet);
+        EXPECT_TRUE(isEnclosure(answer->root(), Enclosure::mixed));
+        ASSERT_EQ(answer->root().getNumParts(), 1);
+        const MimeMessage2& part = *answer->root().getPart(0);
+        EXPECT_EQ(part.getContentType().view(), expected);
+        EXPECT_NE(part.getBodyDb().text().find("-----Original"), std::string::npos);
+        EXPECT_EQ(part.getBodyDb().text().ends_with("Hi"), content != photo);
+    }
 }
 
 TEST(Email, ListsAnyNumberOfTexts) {

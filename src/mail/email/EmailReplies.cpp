@@ -3,6 +3,7 @@
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "mail/email/Email2.h"
+#include "mail/email/EmailRepairs.h"
 
 namespace quarvel {
 
@@ -55,6 +56,8 @@ void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
     MimeMessage2* html = findAlternative(enclosure ? *enclosure : root(), "text/html");
     MimeMessage2* plain = isEnclosure(root(), Enclosure::alternative) ? findAlternative(root(), "text/plain") : nullptr;
     plain = findBodyPart(plain ? *plain : root());
+    // Telephones put pictures in front of the text.
+    if (!plain || !plain->isText()) plain = findAlternative(root(), "text/plain");
     if (plain && isHtml(*plain)) {
         if (!html) html = plain;
         plain = nullptr;
@@ -89,10 +92,14 @@ void Email2::becomeAnswer(bool toSender, LogBase& log) {
     // What others wrote about the way that the mail took, and what programs keep in it
     removeHeaderField("Received");
     for (const char* prefix : {"dkim-", "qvx-", "qvz-", "x-"}) root().removeFieldsWithPrefix(prefix);
-    if (!hasTextBody(root(), "text/plain") && !hasTextBody(root(), "text/html")) {
+    if (!findAlternative(root(), "text/plain") && !findAlternative(root(), "text/html")) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer empty;
-        addAlternativeBody(empty, true, "text/plain", log);
+        // Readers would show the file alone if it were an alternative to the text.
+        if (isEnclosure(root(), Enclosure::mixed))
+            addAlternativeBody(empty, true, "text/plain", log);
+        else
+            giveEmptyText(root(), log);
     }
     StringBuffer subject, answer(toSender ? "RE: " : "FW: ");
     root().getHeaderField("Subject", subject, log);
