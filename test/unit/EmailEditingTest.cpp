@@ -161,6 +161,10 @@ TEST_F(EmailEditing, CarriesMessages) {
     EXPECT_TRUE(mail->dropSingleAttachment(0, quiet));
     EXPECT_FALSE(mail->dropSingleAttachment(0, quiet));
     EXPECT_EQ(shape(mail->root()), "multipart/mixed(text/plain=Hi)");
+
+    load(::mail("alternative", {leaf(text, "Hi"), ::mail("mixed", {leaf("application/pdf")})}));
+    mail->dropAttachments(quiet);
+    EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi)");
 }
 
 TEST_F(EmailEditing, EmbeddedImagesBecomeRelatedItems) {

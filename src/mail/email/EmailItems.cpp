@@ -7,6 +7,14 @@
 
 namespace quarvel {
 
+// With the enclosure that it leaves empty: as an alternative, that would hide the texts beside it.
+static bool removeFile(MimeMessage2& part) {
+    MimeMessage2* enclosure = part.getParent();
+    if (!detachFromParent(part)) return false;
+    if (enclosure->getNumParts() == 0 && enclosure->getParent()) detachFromParent(*enclosure);
+    return true;
+}
+
 // Attachments
 
 void Email2::addAttachmentPart(Part part, LogBase& log) {
@@ -44,12 +52,12 @@ bool Email2::addAttachmentHeader(int index, TextView name, TextView value, LogBa
 bool Email2::dropSingleAttachment(int index, LogBase& log) {
     LogContextExitor context(log, "dropSingleAttachment");
     MimeMessage2* part = getAttachment(root(), index);
-    return (part && detachFromParent(*part)) || fail(log, "Internal error in iterating attachments.");
+    return (part && removeFile(*part)) || fail(log, "Internal error in iterating attachments.");
 }
 
 void Email2::dropAttachments(LogBase& log) {
     auto found = collectAttachments(root(), log);
-    for (auto part = found.rbegin(); part != found.rend(); ++part) detachFromParent(**part);
+    for (auto part = found.rbegin(); part != found.rend(); ++part) removeFile(**part);
 }
 
 void Email2::stripAttachmentPaths(LogBase& log) { root().stripPathsFromNames(log); }
