@@ -6,8 +6,8 @@ const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Email, Imap, MessageSet, StringBuilder } = require('../..');
-const { startDovecot } = require('./servers.js');
+const { BinData, Cert, Email, Imap, MailMan, MessageSet, PrivateKey, StringBuilder } = require('../..');
+const { certificate, startDovecot } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
@@ -135,6 +135,21 @@ test('downloads single attachments', async (t) => {
   imap.AutoDownloadAttachments = true;
   const whole = imap.FetchSingle(1, true);
   assert.ok(imap.Disconnect() && imap.FetchAttachmentBytes(whole, 1).length === 4 && imap.GetMailNumAttach(whole) === 2);
+});
+
+test('opens encrypted mails with the key', async (t) => {
+  const { server, imap } = await open(t), other = new Imap();
+  const [pem, keyPem] = ['client.pem', 'client.key'].map((name) => fs.readFileSync(certificate(name), 'utf8'));
+  const alone = new Cert(), cert = new Cert(), key = new PrivateKey();
+  assert.ok(alone.LoadPem(pem) && cert.LoadPem(pem + keyPem) && key.LoadPem(keyPem));
+  const mail = Object.assign(new Email(), { From: 'ann@example.org', Body: 'tea', SendEncrypted: true });
+  assert.ok(mail.AddTo('', 'bob@example.org') && mail.SetEncryptCert(alone));
+  assert.ok(imap.AppendMime('Inbox', new MailMan().RenderToMime(mail)) && imap.Noop() && !imap.FetchSingle(1, false).Decrypted);
+  t.after(() => other.Disconnect());
+  other.Port = server.port;
+  assert.ok(other.Connect('127.0.0.1') && other.Login(server.user, server.password) && other.SelectMailbox('Inbox'));
+  assert.ok(imap.SetDecryptCert(cert) && other.SetDecryptCert2(alone, key));
+  for (const each of [imap, other]) assert.equal(each.FetchSingle(1, false).Body.trimEnd(), 'tea');
 });
 
 test('keeps flags on the server and in the mail', async (t) => {

@@ -131,7 +131,8 @@ bool ClsImap::FetchSingleHeaderAsMime(uint32_t id, bool uid, XString& out, Progr
 bool ClsImap::SetDecryptCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetDecryptCert", MethodFrame::waiting);
     CritSecExitor lock(cert);
-    return frame.finish(mergeSysCerts(cert, frame.log()));
+    return frame.finish(mergeSysCerts(cert, frame.log()) &&
+                        getSystemCerts()->addCertificate(cert.getCertPtr(), frame.log()));
 }
 
 bool ClsImap::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key) {
