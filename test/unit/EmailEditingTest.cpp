@@ -101,6 +101,10 @@ TEST_F(EmailEditing, TakesAlternativesAway) {
     EXPECT_EQ(type.view(), "text/calendar; charset=utf-8; method=\"REQUEST\"");
     mail->removeAlternative(html, quiet);
     EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi, text/calendar=BEGIN:VCALENDAR)");
+    addBody("<p>", html);
+    addImage();
+    mail->removeAlternative(html, quiet);
+    EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi, text/calendar=BEGIN:VCALENDAR)");
 }
 
 TEST_F(EmailEditing, FilesKeepTheirBytes) {

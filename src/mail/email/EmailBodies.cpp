@@ -160,9 +160,11 @@ void Email2::removeAlternative(TextView mediaType, LogBase& log) {
     if (!enclosure) return verbose(log, "No alternative enclosure found.");
     for (int i = 0; i < enclosure->getNumParts(); ++i) {
         const MimeMessage2& part = *enclosure->getPart(i);
-        bool isWithRelated =
-            isEnclosure(part, Enclosure::related) && part.contentTypeFields().m_typeParam.equalsNoCase(mediaType);
-        if (isWithRelated || part.getContentType().equalsNoCase(mediaType)) return enclosure->removePart(i);
+        // The text may stand with its images, and many mails don't say of what type that enclosure is.
+        const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
+        if (part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
+            (text && text->getContentType().equalsNoCase(mediaType)))
+            return enclosure->removePart(i);
     }
 }
 
