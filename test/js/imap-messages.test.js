@@ -50,7 +50,7 @@ test('stores mails and gives them back, byte for byte', async (t) => {
   const { server, imap } = await open(t);
   const date = '12-Feb-2021 07:30:00 +0000';
   assert.ok(imap.AppendMime('Inbox', plain.replaceAll('\r\n', '\n')), imap.LastErrorText);
-  assert.ok(imap.AppendUid === 1 && imap.LastAppendedMime === plain && imap.UidValidity > 0);
+  assert.ok(imap.AppendUid === 1 && imap.LastAppendedMime === plain && imap.LastCommand.endsWith('}') && imap.UidValidity > 0);
   assert.ok(imap.AppendMimeWithDateStr('Inbox', plain, 'Fri, 12 February 2021 08:30:00 +0100'));
   assert.ok(imap.AppendMimeWithFlags('Inbox', plain, false, true, false, true));
   assert.ok(imap.AppendMail('Inbox', withAttachments()) && !imap.AppendMime('missing', plain));

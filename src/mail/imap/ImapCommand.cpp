@@ -57,7 +57,7 @@ TextView ImapCommand::name() const {
 void ImapCommand::getShown(StringBuffer& out) const {
     for (const Piece& piece : m_pieces) {
         out.append(piece.shown);
-        if (piece.hasLiteral) out.append2("\r\n", piece.shownLiteral);
+        if (!piece.shownLiteral.isEmpty()) out.append2("\r\n", piece.shownLiteral);
     }
 }
 

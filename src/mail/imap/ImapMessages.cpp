@@ -176,14 +176,15 @@ bool toImapDateTime(TextView date, StringBuffer& out, LogBase& log) {
     StringBuffer text(date);
     text.trim();
     if (text.containsChar(',')) text.removeUpToChar(',', true);
-    for (const char* utc : {"(GMT)", "(UTC)", "GMT", "UTC", "UT"})
-        if (text.endsWith(utc)) {
-            text.shorten(strlen(utc));
+    for (const auto& [name, offset] :
+         {std::pair("(GMT)", " +0000"), std::pair("(UTC)", " +0000"), std::pair("(BST)", " +0100"),
+          std::pair("GMT", " +0000"), std::pair("UTC", " +0000"), std::pair("UT", " +0000")})
+        if (text.endsWith(name)) {
+            text.shorten(strlen(name));
             text.trim();
             // "+0000 (GMT)" says it twice.
             const std::string_view rest = text.view();
-            if (rest.size() < 5 || (rest[rest.size() - 5] != '+' && rest[rest.size() - 5] != '-'))
-                text.append(" +0000");
+            if (rest.size() < 5 || (rest[rest.size() - 5] != '+' && rest[rest.size() - 5] != '-')) text.append(offset);
         }
     char month[16], zone[8];
     int day, year, hour, minute, second;
