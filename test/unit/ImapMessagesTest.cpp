@@ -90,9 +90,11 @@ TEST_F(ImapMessagesTest, KnowsPartsAndAttachments) {
              pdf + " \"mixed\") 5)" + text + " \"mixed\")",
          " multipart/mixed, 1 message/rfc822, 2 TEXT/PLAIN, "},
         {"(\"ALTERNATIVE\" (\"boundary\" \"x\") NIL NIL)", " multipart/ALTERNATIVE, "},
-        {std::string(100, '(') + "\"a\"" + std::string(100, ')'), "failed"},
     };
     for (auto& [structure, expected] : cases) EXPECT_EQ(describe(structure), expected);
+    // However deep it is, the message is there.
+    EXPECT_TRUE(
+        describe(std::string(100000, '(') + text + std::string(100000, ')')).starts_with(" multipart/, 1 multi"));
 }
 
 TEST_F(ImapMessagesTest, SendsAMailOnlyWhenTheServerWantsIt) {

@@ -78,20 +78,19 @@ public:
     StructureReader(ImapTokens& tokens, ImapMsgSummary& summary, LogBase& log)
         : m_tokens(tokens), m_summary(summary), m_log(log) {}
 
-    // Behind the "(" of a body, up to its ")". False where it nests too deeply.
-    bool read(const std::string& number, int depth, ImapMsgPart& part) {
+    // Behind the "(" of a body, up to its ")". Of what nests too deeply only the outer parts are known: the sender must
+    // not be able to hide the message.
+    void read(const std::string& number, int depth, ImapMsgPart& part) {
         constexpr int deepest = 40;
+        part.partNumber.setString(number);
         if (depth > deepest) {
             m_log.LogDataLong("parseBodyStructureError", 5);
-            return false;
-        }
-        part.partNumber.setString(number);
-        if (m_tokens.peek() == ImapTokens::open) {
-            if (!readMultipart(number, depth, part)) return false;
-        } else
+            part.type.setString("multipart");
+        } else if (m_tokens.peek() == ImapTokens::open)
+            readMultipart(number, depth, part);
+        else
             readSingle(part);
         m_tokens.skipList();
-        return true;
     }
 
 private:
@@ -161,7 +160,7 @@ private:
         if (part.filenameExact.isEmpty()) part.filename.replaceAllOccurrences("?= =?", "?==?");
     }
 
-    bool readMultipart(const std::string& number, int depth, ImapMsgPart& part) {
+    void readMultipart(const std::string& number, int depth, ImapMsgPart& part) {
         const size_t place = m_summary.parts.size();
         m_summary.parts.emplace_back();
         std::vector<ImapMsgPart> children;
@@ -174,14 +173,13 @@ private:
             const std::string own = (number.empty() ? "" : number + ".") + std::to_string(children.size() + 1);
             const size_t childPlace = m_summary.parts.size();
             ImapMsgPart& child = children.emplace_back();
-            if (!read(own, depth + 1, child)) return false;
+            read(own, depth + 1, child);
             if (!isMultipartWithParts(childPlace)) m_summary.parts.push_back(child);
         }
         part.type.setString("multipart");
         take(part.subType);
         m_summary.parts[place] = part;
         chooseAttachments(children, part.subType);
-        return true;
     }
     // A multipart has put itself before its parts.
     bool isMultipartWithParts(size_t place) const { return m_summary.parts.size() > place; }
@@ -269,8 +267,7 @@ void ImapFetchReader::read(const ImapLine& line) {
         } else if (isItem("BODYSTRUCTURE") && tokens.peek() == ImapTokens::open) {
             tokens.next();
             ImapMsgPart whole;
-            ImapMsgSummary::StructureReader structure(tokens, message, m_log);
-            if (!structure.read("", 0, whole)) return;
+            ImapMsgSummary::StructureReader(tokens, message, m_log).read("", 0, whole);
             if (message.parts.empty()) message.parts.push_back(whole);
         } else if (item.beginsWithNoCase("BODY[")) {
             auto& body = message.m_bodies.emplace_back();
