@@ -149,6 +149,7 @@ test('attachments become files', () => {
   assert.deepEqual(names.map((name) => fs.readFileSync(at(`new/folder/${name}`), 'utf8')).sort(), ['one', 'two']);
 
   email.OverwriteExisting = false;
+  assert.ok(email.SetFromMimeBytes(email.GetMimeBinary()));  // which is no reason to overwrite
   email.SetAttachmentFilename(0, 'b.txt');
   fs.writeFileSync(at('b.txt'), 'old');
   assert.ok(email.SaveAttachedFile(0, folder));

@@ -64,7 +64,7 @@ public:
     bool setFromMimeText(TextView mime, SystemCerts* keys, LogBase& log);
     // From a server: private fields in it go, unless they are our own.
     bool loadDb(const DataBuffer& mime, SystemCerts* keys, LogBase& log, bool isForeign = true);
-    bool setFromMimeMessage2(MimeMessage2::Part mime, LogBase& log);       // with the object's own keys
+    bool setFromMimeMessage2(MimeMessage2::Part mime, LogBase& log);  // with the object's own keys
     bool loadEmailXmlText(TextView xml, LogBase& log);
 
     // Writing; appends. Fields with the prefix stay here. Bytes that are no text are base64 in the string.
@@ -230,7 +230,7 @@ public:
 
     // Attachments
     int get_NumAttachments();
-    bool get_OverwriteExisting();
+    bool get_OverwriteExisting() const;
     void put_OverwriteExisting(bool overwrite);
 
     bool AddAttachmentBd(const XString& filename, ClsBinData& data, const XString& contentType);
@@ -376,6 +376,7 @@ private:
     struct Settings {
         bool prependHeaders = false;
         bool unpackUseRelPaths = true;
+        bool overwriteExisting = true;     // files, when attachments are saved
         std::vector<StringPair> patterns;  // text and replacement
         int cipherId = 2;
         int keyBits = 128;

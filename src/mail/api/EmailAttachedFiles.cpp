@@ -143,7 +143,7 @@ bool ClsEmail::saveAttachedFile(int index, const XString& directory, LogBase& lo
     CritSecExitor lock(*this);
     Email2& mail = getEmail2();
     MimeMessage2* part = findAttachment(mail, index, log);
-    return part && PartFiles(directory, mail.common.overwriteExisting).saveAttachment(*part, log);
+    return part && PartFiles(directory, get_OverwriteExisting()).saveAttachment(*part, log);
 }
 
 // Properties
@@ -152,13 +152,9 @@ int ClsEmail::get_NumAttachments() {
     CritSecExitor lock(*this);
     return getNumAttachments(m_mail->root(), log());
 }
-bool ClsEmail::get_OverwriteExisting() {
-    CritSecExitor lock(*this);
-    return m_mail->common.overwriteExisting;
-}
+bool ClsEmail::get_OverwriteExisting() const { return setting(&Settings::overwriteExisting); }
 void ClsEmail::put_OverwriteExisting(bool overwrite) {
-    CritSecExitor lock(*this);
-    m_mail->common.overwriteExisting = overwrite;
+    m_settings.change([&](auto& settings) { settings.overwriteExisting = overwrite; });
 }
 
 // Adding
@@ -371,7 +367,7 @@ bool ClsEmail::SaveAllAttachments(const XString& directory) {
         log.LogDataInt64("NumAttach", int64_t(attachments.size()));
         return frame.finish(false);
     }
-    PartFiles files(directory, mail.common.overwriteExisting);
+    PartFiles files(directory, get_OverwriteExisting());
     size_t numSaved = 0;
     for (MimeMessage2* part : attachments) {
         LogContextExitor context(log, "saveAttachedFile");

@@ -236,7 +236,7 @@ bool ClsEmail::SaveRelatedItem(int index, const XString& directory) {
     Email2& mail = getEmail2();
     MimeMessage2* item = findItem(mail, index, frame.log());
     if (!item) return frame.finish(false);
-    return PartFiles(directory, mail.common.overwriteExisting).saveRelatedItem(*item, index, frame.log());
+    return PartFiles(directory, get_OverwriteExisting()).saveRelatedItem(*item, index, frame.log());
 }
 
 void ClsEmail::DropRelatedItem(int index) {

@@ -24,7 +24,6 @@ struct _qvEmailCommon {
     _qvCharset charset;  // in which its texts are written, attachments apart; none: not chosen yet
     XString preferredCharset;
     int pop3Number = -1;
-    bool overwriteExisting = true;  // files, when attachments are saved
 
     // What came of opening it. Only signatures and encryption around the whole mail count.
     UnwrapInfo security;
