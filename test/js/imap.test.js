@@ -119,6 +119,7 @@ test('finds, copies and removes messages', async (t) => {
   assert.ok(imap.Expunge());
   assert.equal(find('ALL'), '4:5');
   assert.ok(imap.ExpungeAndClose() && imap.SelectedMailbox === '');
+  assert.ok(imap.Disconnect() && imap.SendRawCommand('NOOP') === null && imap.LastResponse === '');
 });
 
 test('waits for news, and makes way for whoever calls', async (t) => {

@@ -323,6 +323,7 @@ static std::string_view trimRawCommand(std::string_view text) {
 bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answer, const SocketParams& io,
                              LogBase& log) {
     constexpr const char* replaceNulls = "[replace-nulls]";
+    setLastResponse(StringBuffer());  // none of another command
     if (text.empty() || !hasConnection(log)) return false;
     getNextTag(answer.tag);
     StringBuffer given;
