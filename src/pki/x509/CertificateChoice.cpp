@@ -51,13 +51,14 @@ Ref<Certificate> findCert(const CertificateIndex::List& certificates, TextView p
     if (wanted.isEmpty() || wanted.contains("privatekey")) {
         found = findWithKey(certificates, log);
     } else {
-        const bool isSerial = wanted.contains("serial") && !wanted.contains("subjectdn") &&
-                              !wanted.contains("issuercn");
+        const bool isSerial =
+            wanted.contains("serial") && !wanted.contains("subjectdn") && !wanted.contains("issuercn");
         for (const auto& certificate : certificates) {
             XString text;
             if (!readPart(*certificate, wanted, text, log)) continue;
             log.LogDataX("checking", text);
-            if (isSerial ? text.equalsIgnoreCaseUsAscii(value) : text.equalsUtf8(value)) {
+            if (isSerial ? CertificateIndex::serialKey(text) == CertificateIndex::serialKey(value)
+                         : text.equalsUtf8(value)) {
                 found = certificate;
                 break;
             }
