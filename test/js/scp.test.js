@@ -55,6 +55,8 @@ test('Scp moves files, texts and bytes', async (t) => {
   assert.match(scp.LastErrorText, /not a regular file/);
   assert.ok(content.equals(fs.readFileSync(`${here}/b`)));
   assert.equal(scp.UploadBinary('/dev/full', content), false);
+  assert.equal(scp.UploadBinary(`${home}/no\\directory`, content), false);
+  assert.equal(fs.existsSync(`${home}/no\\`), false);
   assert.equal(ssh.NumOpenChannels, 0);
   scp.UnixPermOverride = '8';
   assert.equal(scp.UnixPermOverride, '');
@@ -68,6 +70,14 @@ test('Scp tells the remote program its environment', async (t) => {
   scp.SendEnv = '{"COFFEE": "black"}';
   assert.equal(scp.UploadString(`${home}/a`, 'b', 'utf-8'), false);
   assert.equal(fs.readFileSync(`${home}/a`, 'utf8'), 'a');
+});
+
+test('Scp does not wait for ever for the rest of a file', async (t) => {
+  const { scp, ssh } = await start(t, ["ForceCommand printf 'C0644 10 a\\n123'; exec sleep 100"]), begin = Date.now();
+  ssh.IdleTimeoutMs = 500;
+  assert.equal(scp.DownloadString('a', 'utf-8'), null);
+  assert.match(scp.LastErrorText, /Failed to stream file data/);
+  assert.ok(Date.now() - begin < 50000);
 });
 
 test('Scp makes one tree follow another', async (t) => {

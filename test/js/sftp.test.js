@@ -112,6 +112,11 @@ test('SFtp reads and writes open files', async (t) => {
     assert.equal(String(sftp.ReadFileBytes(more, 100)), ', all!');
     assert.deepEqual(state(), [6, true, false]);
     assert.deepEqual([sftp.ReadFileBytes(more, 100).length, sftp.LastMethodSuccess, ...state()], [0, true, 0, true, false]);
+    // Texts come in whole characters.
+    fs.writeFileSync(`${home}/pieces`, 'Grüße 漢字');
+    const pieces = sftp.OpenFile(`${home}/pieces`, 'readOnly', 'openExisting');
+    assert.deepEqual([3, 5, 3, 9].map((count) => sftp.ReadFileText(pieces, count, 'utf-8')), ['Gr', 'üße', ' ', '漢字']);
+    assert.ok(sftp.CloseHandle(pieces));
     assert.equal(String(sftp.ReadFileBytes32(more, 7, 3)), 'all');
     assert.equal(sftp.AccumulateBytes(more, 10), 1);
     assert.equal(String(sftp.AccumulateBuffer), '!');
@@ -164,6 +169,7 @@ test('SFtp calls nothing a success that is not', async (t) => {
   failsBy(/No such file/, sftp.DownloadFileByName(`${home}/none`, `${here}/a`));
   failsBy(/could not be opened/, sftp.UploadFileByName(`${home}/a`, `${here}/none`));
   assert.deepEqual([`${here}/a`, `${home}/a`].map((file) => fs.readFileSync(file, 'utf8')), ['some data', 'other data']);
+  failsBy(/shorter than it was/, sftp.UploadFileByName(`${here}/a`, `${here}/a`));  // it cuts itself
   // It says that it is empty, and gives its lines one by one.
   assert.ok(sftp.DownloadFileByName('/proc/cpuinfo', `${here}/cpu`), sftp.LastErrorText);
   assert.equal(fs.readFileSync(`${here}/cpu`, 'utf8').match(/^processor/gm).length, fs.readFileSync('/proc/cpuinfo', 'utf8').match(/^processor/gm).length);
@@ -227,6 +233,10 @@ test('SFtp makes, moves, links, lists and removes files', async (t) => {
     assert.deepEqual([sftp.ReadDir('AB'), names()], [null, ['B.txt', 'größer', 'same']]);
   }
   const { sftp, home } = await start(t);
+  // A name that the server's charset cannot say is not cut to another's.
+  sftp.FilenameCharset = 'iso-8859-1';
+  assert.ok(sftp.CreateDir(`${home}/ü`), sftp.LastErrorText);
+  assert.deepEqual([sftp.RemoveDir(`${home}/ü漢`), sftp.RemoveDir(`${home}/ü/漢`), sftp.RemoveDir(`${home}/ü`)], [false, false, true]);
   for (let i = 0; i < 1000; ++i) fs.writeFileSync(`${home}/${i}`, '');
   const task = sftp.ReadDirAsync(sftp.OpenDir(home)), listing = new SFtpDir();
   await run(task);

@@ -155,6 +155,12 @@ test('Ssh counts what a channel has to take', async (t) => {
   assert.ok(ssh.ChannelSendData(channel, Buffer.from('0123456789')));
   assert.deepEqual(reads('ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [10, -2, 10]);
   assert.deepEqual([ssh.GetReceivedDataN(channel, 3), ssh.GetReceivedDataN(channel, -1)].map(String), ['012', '3456789']);
+  // Characters and colour codes that come in several messages are read whole.
+  const texts = ['a\x1b[3', '4mb\xc3', '\xbc'].map((piece) => {
+    assert.ok(ssh.ChannelSendData(channel, Buffer.from(piece, 'latin1')) && ssh.ChannelRead(channel) > 0, ssh.LastErrorText);
+    return ssh.GetReceivedText(channel, 'utf-8');
+  });
+  assert.deepEqual(texts, ['a', 'b', 'ü']);
   assert.ok(ssh.ChannelSendData(channel, Buffer.from('last')) && ssh.ChannelSendEof(channel));
   assert.ok(ssh.ChannelReceiveToClose(channel), ssh.LastErrorText);
   assert.deepEqual(reads('ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [4, 4, 4]);

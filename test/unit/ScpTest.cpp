@@ -24,7 +24,7 @@ struct ScpTest : TempFolder {
         const auto carrier = makeRef<ScriptedCarrier>();
         carrier->arrives(script);
         carrier->closes();
-        ScpTalk talk(carrier, 1000, io, log);
+        ScpTalk talk(carrier, {1000, 1000}, io, log);
         return ScpTrees(settings, io, log).download(talk, XString(folder), 0, true);
     }
 };
@@ -58,6 +58,7 @@ TEST_F(ScpTest, TreesArriveAsTheyAreSent) {
     ASSERT_TRUE(platform::getStatus((folder + "sub"), status));
     EXPECT_EQ(status.mode & 0777, 0500u);
     EXPECT_TRUE(download("D0755 0 .\nC0600 1 d\nd" + zero + "E\n"));
+    EXPECT_TRUE(download("D0755 0 \nC0600 1 d\nd" + zero + "E\n")) << "the root of all";
     EXPECT_TRUE(download("C0600 1 e\ne" + zero));
 }
 

@@ -177,6 +177,22 @@ TEST_F(SftpTest, EachRefusedWriteFailsTheUpload) {
     }
 }
 
+TEST_F(SftpTest, NothingIsReplacedUnseen) {
+    ScriptedSftpServer server("newer");
+    ASSERT_TRUE(start(server));
+    server.answers = [&](const Request& request) {
+        if (request.type != SftpMessage::openDir) return request.type == SftpMessage::stat;  // which gets no answer
+        DataBuffer handle;
+        packSshCString("d1", handle);
+        return (server.say(SftpMessage::handle, request.id, handle), true);
+    };
+    write("file", "older");
+    SftpTrees::Settings settings;
+    settings.done = [](TextView) {};
+    EXPECT_FALSE(SftpTrees(*server.session, settings, io, log).syncTreeUpload(XString(folder), "/", 2, false));
+    EXPECT_EQ(server.file, "newer");
+}
+
 TEST_F(SftpTest, NonsenseEndsTheSession) {
     for (const std::string& nonsense :
          {std::string("\xFF\xFF\xFF\xFF"), std::string("\0\0\0\0", 4), std::string("\0\0\0\2\x65\0", 6),

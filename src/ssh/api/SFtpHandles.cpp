@@ -153,8 +153,20 @@ bool ClsSFtp::readFileText(const char* method, const XString& handle, int64_t of
     out.clear();
     if (!call.begin()) return false;
     DataBuffer bytes;
-    return call.finish(readBytes(call, handle, offset, numBytes, bytes) &&
-                       bytesToTextByCharsetName(charset, bytes, out, call.log()));
+    const bool isRead = readBytes(call, handle, offset, numBytes, bytes);
+    // What the text does not get is for the next read: all after a failure, else a character that the end has cut.
+    const size_t whole = isRead ? wholeText(bytes, charset) : 0, rest = bytes.getSize() - whole;
+    if (offset < 0 && rest > 0 && (whole > 0 || !isRead)) {
+        const bool isCut = call.session().handles.change([&](auto& all) {
+            const auto record = all.find(handle.view());
+            if (record == all.end() || (isRead && record->second.eof)) return false;
+            record->second.nextReadIdx -= int64_t(rest);
+            record->second.lastNumBytes -= uint32_t(rest);
+            return true;
+        });
+        if (isCut) bytes.shorten(rest);
+    }
+    return call.finish(isRead && bytesToTextByCharsetName(charset, bytes, out, call.log()));
 }
 
 bool ClsSFtp::ReadFileText(const XString& handle, int numBytes, const XString& charset, XString& out,

@@ -1,5 +1,6 @@
 #include "ssh/api/Scp.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "api/BinData.h"
@@ -27,7 +28,10 @@ public:
     bool start(TextView options, const XString& path) {
         const std::optional<std::vector<ClsSsh::Variable>> variables = environment();
         m_carrier = variables ? m_ssh->startCommand(scpCommand(options, path), *variables, io, log()) : nullptr;
-        if (m_carrier) m_talk.emplace(m_carrier, uint32_t(m_ssh->get_ReadTimeoutMs()), io, log());
+        const auto readMs = uint32_t(m_ssh->get_ReadTimeoutMs()), idleMs = uint32_t(m_ssh->get_IdleTimeoutMs());
+        const bool hasBoth = readMs && idleMs;  // 0: hours
+        const uint32_t contentMs = hasBoth ? std::min(readMs, idleMs) : std::max(readMs, idleMs);
+        if (m_carrier) m_talk.emplace(m_carrier, ScpTalk::Patience{readMs, contentMs}, io, log());
         return bool(m_carrier);
     }
     ScpTalk& talk() { return *m_talk; }
@@ -184,7 +188,10 @@ bool ClsScp::send(Call& call, const XString& remotePath, ScpFileInfo& info, _qvD
     log.LogDataX("remoteDir", directory);
     log.LogDataX("remoteFilename", info.filename);
     if (name.empty()) return fail(log, "The remote path has no file name.");
-    const bool success = call.start("-t", log.hasOption("FilenameOnly") ? info.filename : directory) &&
+    const bool isBare = log.hasOption("FilenameOnly");
+    // One that ends in a backslash is a directory to some servers. Others would make it the file's name.
+    const char* const options = !isBare && directory.view().ends_with('\\') ? "-td" : "-t";
+    const bool success = call.start(options, isBare ? info.filename : directory) &&
                          call.talk().sendFile(info, source) && call.talk().waitForReady();
     if (!call.end(success)) return false;
     call.monitor().consumeRemaining(log);

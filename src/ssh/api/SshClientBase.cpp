@@ -4,6 +4,8 @@
 #include "net/transport/QuarvelSocket.h"
 #include "ssh/api/SshKey.h"
 #include "ssh/transport/SshLogin.h"
+#include "text/CharsetChoice.h"
+#include "text/TextPieces.h"
 
 namespace quarvel {
 
@@ -82,6 +84,18 @@ void _clsSshClient::put_BandwidthThrottleDown(int bytesPerSecond) {
 XString _clsSshClient::withoutScheme(const XString& hostname) {
     constexpr std::string_view scheme = "sftp://";
     return hostname.view().starts_with(scheme) ? XString(hostname.view().substr(scheme.size())) : hostname;
+}
+
+size_t _clsSshClient::wholeText(const DataBuffer& bytes, TextView charset) {
+    constexpr size_t longestCut = 3;
+    StringBuffer name(charset);
+    name.trim();
+    _qvCharset known;
+    // Without a charset the last byte may well be a letter.
+    if (name.equalsNoCase("ansi") || !known.setByName(name.isEmpty() ? TextView("utf-8") : TextView(name)))
+        return bytes.getSize();
+    const size_t whole = TextPieces::finishedBytes(known.getCodePage(), bytes.bytes());
+    return bytes.getSize() - whole <= longestCut ? whole : bytes.getSize();
 }
 
 template <class Connect>

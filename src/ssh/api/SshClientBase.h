@@ -74,6 +74,8 @@ protected:
 
     // Some give the host as they would to a file transfer.
     static XString withoutScheme(const XString& hostname);
+    // How many of these bytes can be read as text now: a character that is cut at the end waits for its rest.
+    static size_t wholeText(const DataBuffer& bytes, TextView charset);
     // Connect, directly or through another object's connection. Where a server wants other settings, the object's
     // change.
     bool connectTo(TextView host, int port, PeerCall& call);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "ssh/api/Ssh.h"
 #include "text/CharsetChoice.h"
 
@@ -28,6 +30,24 @@ bool ClsSsh::withReceived(const char* method, int channel, Use use) {
     const uint64_t news = entry->channel->status().news;
     if (news > entry->seenByRead) entry->seenByRead = news;
     return frame.finish(use(*entry->channel, log));
+}
+
+// All that is text by now, and at the channel's end the rest as well.
+static void takeText(DataBuffer& from, size_t whole, DataBuffer& out) {
+    if (whole == from.getSize()) return out.takeDb(from);
+    out.append(from.bytes().first(whole));
+    from.removeHead(whole);
+}
+
+// A colour code whose rest is still to come would not be known as one.
+static size_t beforeCutCode(std::string_view text) {
+    constexpr size_t longestCode = 16;
+    const size_t start = text.rfind('\x1B');
+    if (start == text.npos || text.size() - start >= longestCode) return text.size();
+    const std::string_view code = text.substr(start + 1);
+    const auto isLast = [](char c) { return c >= '@' && c <= '~'; };
+    const bool isCut = code.empty() || (code[0] == '[' && std::ranges::none_of(code.substr(1), isLast));
+    return isCut ? start : text.size();
 }
 
 bool ClsSsh::GetReceivedData(int channel, DataBuffer& out) {
@@ -64,7 +84,11 @@ bool ClsSsh::GetReceivedStderrText(int channel, const XString& charset, XString&
     return withReceived("GetReceivedStderrText", channel, [&](SshChannel& from, LogBase& log) {
         DataBuffer bytes;
         log.LogDataX("charset", charset);
-        log.LogDataInt64("numBytes", int64_t(from.takeErrors(bytes)));
+        const bool hasEnded = from.status().hasEnded();
+        from.received([&](DataBuffer&, DataBuffer& errors) {
+            takeText(errors, hasEnded ? errors.getSize() : wholeText(errors, charset), bytes);
+        });
+        log.LogDataInt64("numBytes", int64_t(bytes.getSize()));
         out.takeFromEncodedDb(bytes, charset);
         return true;
     });
@@ -74,7 +98,13 @@ bool ClsSsh::GetReceivedText(int channel, const XString& charset, XString& out) 
     out.clear();
     return withReceived("GetReceivedText", channel, [&](SshChannel& from, LogBase& log) {
         DataBuffer bytes;
-        log.LogDataInt64("numBytes", int64_t(from.take(bytes)));
+        const bool hasEnded = from.status().hasEnded();
+        from.received([&](DataBuffer& data, DataBuffer&) {
+            size_t whole = hasEnded ? data.getSize() : wholeText(data, charset);
+            if (m_stripColorCodes && !hasEnded) whole = std::min(whole, beforeCutCode(std::as_const(data).text()));
+            takeText(data, whole, bytes);
+        });
+        log.LogDataInt64("numBytes", int64_t(bytes.getSize()));
         if (m_stripColorCodes) bytes.stripAnsiEscapes();
         out.takeFromEncodedDb(bytes, charset);
         return true;

@@ -42,7 +42,8 @@ bool ScpFileInfo::parseLine(TextView text, LogBase& log) {
     if (kind == endOfDirectory) return true;
     line.remove_prefix(1);
     if (!takeNumber(line, permissions, 8)) return fail(log, "Error parsing response line (1)");
-    if (!takeNumber(line, size, 10) || size > INT64_MAX || line.empty())
+    // Only the directory "/" has no name.
+    if (!takeNumber(line, size, 10) || size > INT64_MAX || (line.empty() && kind == file))
         return fail(log, "Error parsing response line (2)");
     return filename.setFromUtf8(line);
 }

@@ -22,18 +22,18 @@ TextView withoutEnd(const std::string& line) {
 bool ScpTalk::send(std::string_view bytes) {
     const UncountedBytes uncounted(m_io);
     size_t sent;
-    return m_carrier->send({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, sent, m_timeoutMs, m_io,
-                           m_log);
+    return m_carrier->send({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, sent, m_patience.lineMs,
+                           m_io, m_log);
 }
 
-bool ScpTalk::receive() {
+bool ScpTalk::receive(uint32_t timeoutMs) {
     const UncountedBytes uncounted(m_io);
     m_in.removeHead(std::exchange(m_read, 0));
-    return m_carrier->receive(mostAtOnce, m_in, m_timeoutMs, m_io, m_log);
+    return m_carrier->receive(mostAtOnce, m_in, timeoutMs, m_io, m_log);
 }
 
 bool ScpTalk::readByte(uint8_t& out) {
-    if (held().empty() && !receive()) return false;
+    if (held().empty() && !receive(m_patience.contentMs)) return false;
     out = uint8_t(held()[0]);
     ++m_read;
     return true;
@@ -45,7 +45,7 @@ bool ScpTalk::readLine(std::string& out) {
     for (size_t looked = 0; (end = held().find('\n', looked)) == std::string_view::npos;) {
         looked = held().size();
         if (looked > longestLine) return fail(m_log, "The line is too long.");
-        if (!receive()) return false;
+        if (!receive(m_patience.lineMs)) return false;
     }
     out = held().substr(0, end + 1);
     m_read += end + 1;
@@ -90,7 +90,7 @@ ScpTalk::Heard ScpTalk::receiveFileInfo(ScpFileInfo& out) {
 ScpTalk::Heard ScpTalk::receiveFileData(const ScpFileInfo& info, _qvOutput& out) {
     const LogContextExitor context(m_log, "receiveFileData");
     for (uint64_t left = info.size; left > 0;) {
-        if (held().empty() && !receive()) {
+        if (held().empty() && !receive(m_patience.contentMs)) {
             m_log.LogError("Failed to stream file data from SSH server to local file.");
             return Heard::failed;
         }
@@ -151,7 +151,7 @@ bool ScpTalk::sendFile(const ScpFileInfo& info, _qvDataSource& source) {
     for (uint64_t left = info.size; left > 0; left -= piece.getSize()) {
         piece.clear();
         const size_t most = size_t(std::min<uint64_t>(left, pieceSize));
-        if (!source.readSourceToDb(piece, end, m_io, most, m_timeoutMs, m_log)) return false;
+        if (!source.readSourceToDb(piece, end, m_io, most, m_patience.contentMs, m_log)) return false;
         if (piece.isEmpty()) return fail(m_log, "The file is shorter than it was.");
         if (!send(piece.text())) return fail(m_log, "Failed to send the file's data.");
         if (m_io.monitor() && m_io.monitor()->consumeProgress(int64_t(piece.getSize()), m_log))

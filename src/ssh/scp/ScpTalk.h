@@ -12,8 +12,12 @@ class _qvOutput;
 // them: each item waits for the taker's word.
 class ScpTalk {
 public:
-    ScpTalk(Ref<Carrier> carrier, uint32_t timeoutMs, const SocketParams& io, LogBase& log)
-        : m_carrier(std::move(carrier)), m_timeoutMs(timeoutMs), m_io(io), m_log(log) {}
+    // How long the other side may look for its next file, and how long it may be silent in the middle of one
+    struct Patience {
+        uint32_t lineMs, contentMs;
+    };
+    ScpTalk(Ref<Carrier> carrier, Patience patience, const SocketParams& io, LogBase& log)
+        : m_carrier(std::move(carrier)), m_patience(patience), m_io(io), m_log(log) {}
 
     // As the one who takes. Begin by accept.
 
@@ -41,13 +45,13 @@ public:
 
 private:
     bool send(std::string_view bytes);
-    bool receive();
+    bool receive(uint32_t timeoutMs);
     bool readByte(uint8_t& out);
     bool readLine(std::string& out);
     std::string_view held() const { return std::as_const(m_in).text().substr(m_read); }
 
     const Ref<Carrier> m_carrier;
-    const uint32_t m_timeoutMs;
+    const Patience m_patience;
     const SocketParams& m_io;
     LogBase& m_log;
     DataBuffer m_in;

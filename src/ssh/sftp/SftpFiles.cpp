@@ -214,12 +214,13 @@ bool SftpTransfers::uploadFileByName(const XString& remotePath, const XString& l
     _qvFileDataSource source;
     localOpenFailed = !source.openDataSourceFile(localPath, m_log);
     if (localOpenFailed) return fail(m_log, "The local file to be uploaded could not be opened.");
-    m_log.LogDataInt64("localFileSize", source.getFileSize64(&m_log));
+    const int64_t size = source.getFileSize64(&m_log);
+    m_log.LogDataInt64("localFileSize", size);
 
     SftpSession::Opening opening{remotePath, writeAccess(), "createTruncate", &localPath};
     XString handle;
     if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return fail(m_log, "Failed to open file.");
-    bool success = uploadSource(handle, 0, source.getFileSize64(), source);
+    bool success = uploadLocalFile(handle, 0, size, source);
 
     QuarvelSysTime modified;
     const bool setsDate = success && m_settings.preserveDate && source.getLastModified(modified, m_log);
@@ -241,10 +242,17 @@ const char* SftpTransfers::writeAccess() const {
 
 bool SftpTransfers::uploadSource(const XString& handle, int64_t offset, int64_t size, _qvDataSource& source) {
     beginProgress(size);
-    if (offset > 0 && m_io.monitor()) m_io.monitor()->setAmountConsumed(offset, m_log);
+    if (const int64_t before = source.getPosition64(); before > 0 && m_io.monitor())
+        m_io.monitor()->setAmountConsumed(before, m_log);
     const bool success = writeDataSource(handle, offset, source);
     if (success) endProgress();
     return success;
+}
+
+// Whoever sends a file to its own place has cut it by now: the size is that from before.
+bool SftpTransfers::uploadLocalFile(const XString& handle, int64_t offset, int64_t size, _qvFileDataSource& source) {
+    return uploadSource(handle, offset, size, source) &&
+           (source.getFileSize64() >= size || fail(m_log, "The local file is shorter than it was."));
 }
 
 bool SftpTransfers::resumeUploadFileByName(const XString& remotePath, const XString& localPath) {
@@ -275,7 +283,7 @@ bool SftpTransfers::resumeUploadFileByName(const XString& remotePath, const XStr
     const int64_t size = source.getFileSize64(&m_log);
     bool success = true;
     if (start == 0 || start < size)
-        success = (start == 0 || source.seekAbsolute(start, m_log)) && uploadSource(handle, start, size, source);
+        success = (start == 0 || source.seekAbsolute(start, m_log)) && uploadLocalFile(handle, start, size, source);
     else
         m_log.LogInfo("The remote file is already as large as the local one.");
     success = closeRemote(handle) && success;
@@ -304,10 +312,7 @@ bool SftpTransfers::uploadHandle(const XString& handle, const XString& localPath
     if (!position) return fail(m_log, "Invalid handle.");
     _qvFileDataSource source;
     if (!source.openDataSourceFile(localPath, m_log)) return fail(m_log, "Failed to create data source");
-    beginProgress(source.getFileSize64(&m_log));
-    const bool success = writeDataSource(handle, *position, source);
-    if (success) endProgress();
-    return success;
+    return uploadLocalFile(handle, *position, source.getFileSize64(&m_log), source);
 }
 
 }  // namespace quarvel

@@ -1,6 +1,8 @@
 #include "ssh/sftp/SftpSession.h"
 
 #include "crypto/pk/SshWire.h"
+#include "text/CharsetChoice.h"
+#include "text/EncodingConvert.h"
 
 namespace quarvel {
 
@@ -120,8 +122,13 @@ uint32_t SftpSession::takeStatus(const Packet& answer, TextView name, LogBase& l
 
 void SftpSession::packPathOrHandle(const Target& target, DataBuffer& out) const {
     if (!target.isHandle) {
-        const XString charset = filenameCharset.snapshot();
-        return packSshStringCharset(target.name, charset, out);
+        const XString name = filenameCharset.snapshot();
+        _qvCharset charset;
+        DataBuffer converted;
+        // Without the characters that the charset lacks, it would be the name of another file.
+        const bool isConverted = !name.isEmpty() && charset.setByName(name) && charset.getCodePage() != 0 &&
+                                 EncodingConvert::convertWithoutLoss(charset.getCodePage(), target.name, converted);
+        return isConverted ? packSshString(converted, out) : packSshCString(target.name, out);
     }
     DataBuffer handle;
     handle.appendEncoded(target.name, "hex");

@@ -6,6 +6,7 @@
 namespace quarvel {
 
 class _qvDataSource;
+class _qvFileDataSource;
 class _qvOutput;
 
 // Whole files, up and down, with many requests on the way at once.
@@ -61,6 +62,7 @@ private:
     bool downloadOpened(const XString& handle, const XString& remotePath, const XString& localPath, Target target);
     bool readInto(const XString& handle, Reading& reading, _qvOutput& out);
     bool uploadSource(const XString& handle, int64_t offset, int64_t size, _qvDataSource& source);
+    bool uploadLocalFile(const XString& handle, int64_t offset, int64_t size, _qvFileDataSource& source);
     void beginProgress(int64_t size);
     void endProgress();
     bool closeRemote(const XString& handle);

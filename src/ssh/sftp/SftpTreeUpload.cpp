@@ -72,6 +72,9 @@ private:
     bool isWanted(const XString& remote, const platform::FileStatus& local, LogBase& log) {
         if (m_rule.all) return true;
         const auto attributes = m_session.fetchAttributes({remote}, true, m_io, log, SftpSession::Wanted::newOnes);
+        // Without an answer nobody knows what an upload would replace.
+        if (!attributes && m_io.hasAnyError()) m_session.end(log);
+        if (m_session.hasEnded()) return false;
         const SyncRule::File source{int64_t(local.size), local.modified};
         if (!attributes) return m_rule.takes(source, nullptr);
         const SyncRule::File target{int64_t(attributes->size),
