@@ -161,6 +161,9 @@ test('Ssh counts what a channel has to take', async (t) => {
     return ssh.GetReceivedText(channel, 'utf-8');
   });
   assert.deepEqual(texts, ['a', 'b', 'ü']);
+  // One that never gets its rest is not kept for ever.
+  assert.ok(ssh.ChannelSendData(channel, Buffer.from([0xe9])) && ssh.ChannelRead(channel) === 1);
+  assert.deepEqual([1, 2, 3].map(() => ssh.GetReceivedText(channel, 'utf-8').length), [0, 1, 0]);
   assert.ok(ssh.ChannelSendData(channel, Buffer.from('last')) && ssh.ChannelSendEof(channel));
   assert.ok(ssh.ChannelReceiveToClose(channel), ssh.LastErrorText);
   assert.deepEqual(reads('ChannelRead', 'ChannelPoll', 'ChannelReadAndPoll'), [4, 4, 4]);

@@ -29,11 +29,16 @@ bool ClsSsh::withReceived(const char* method, int channel, Use use) {
     // What the application has looked at is no news for its next read.
     const uint64_t news = entry->channel->status().news;
     if (news > entry->seenByRead) entry->seenByRead = news;
-    return frame.finish(use(*entry->channel, log));
+    return frame.finish(use(*entry, log));
 }
 
-// All that is text by now, and at the channel's end the rest as well.
-static void takeText(DataBuffer& from, size_t whole, DataBuffer& out) {
+// All that is text by now. The rest waits for more once, and not after the channel's end: else whoever reads while
+// there is something would never be done.
+template <class Measure>
+static void takeText(DataBuffer& from, const SshChannel::Status& status, std::atomic<uint64_t>& heldAt, Measure measure,
+                     DataBuffer& out) {
+    const size_t whole = status.hasEnded() || heldAt == status.news ? from.getSize() : measure();
+    heldAt = whole < from.getSize() ? status.news : 0;
     if (whole == from.getSize()) return out.takeDb(from);
     out.append(from.bytes().first(whole));
     from.removeHead(whole);
@@ -52,18 +57,18 @@ static size_t beforeCutCode(std::string_view text) {
 
 bool ClsSsh::GetReceivedData(int channel, DataBuffer& out) {
     out.clear();
-    return withReceived("GetReceivedData", channel, [&](SshChannel& from, LogBase& log) {
-        log.LogDataInt64("numBytes", int64_t(from.take(out)));
+    return withReceived("GetReceivedData", channel, [&](Entry& entry, LogBase& log) {
+        log.LogDataInt64("numBytes", int64_t(entry.channel->take(out)));
         return true;
     });
 }
 
 bool ClsSsh::GetReceivedDataN(int channel, int maxNumBytes, DataBuffer& out) {
     out.clear();
-    return withReceived("GetReceivedDataN", channel, [&](SshChannel& from, LogBase& log) {
+    return withReceived("GetReceivedDataN", channel, [&](Entry& entry, LogBase& log) {
         log.LogDataLong("numBytes", maxNumBytes);
-        log.LogDataInt64("numBytesAvailable", int64_t(from.status().dataSize));
-        from.take(out, maxNumBytes < 0 ? SIZE_MAX : size_t(maxNumBytes));
+        log.LogDataInt64("numBytesAvailable", int64_t(entry.channel->status().dataSize));
+        entry.channel->take(out, maxNumBytes < 0 ? SIZE_MAX : size_t(maxNumBytes));
         return true;
     });
 }
@@ -81,12 +86,13 @@ bool ClsSsh::GetReceivedStderr(int channel, DataBuffer& out) {
 
 bool ClsSsh::GetReceivedStderrText(int channel, const XString& charset, XString& out) {
     out.clear();
-    return withReceived("GetReceivedStderrText", channel, [&](SshChannel& from, LogBase& log) {
+    return withReceived("GetReceivedStderrText", channel, [&](Entry& entry, LogBase& log) {
         DataBuffer bytes;
         log.LogDataX("charset", charset);
-        const bool hasEnded = from.status().hasEnded();
-        from.received([&](DataBuffer&, DataBuffer& errors) {
-            takeText(errors, hasEnded ? errors.getSize() : wholeText(errors, charset), bytes);
+        const SshChannel::Status status = entry.channel->status();
+        entry.channel->received([&](DataBuffer&, DataBuffer& errors) {
+            takeText(
+                errors, status, entry.errorsHeldAt, [&] { return wholeText(errors, charset); }, bytes);
         });
         log.LogDataInt64("numBytes", int64_t(bytes.getSize()));
         out.takeFromEncodedDb(bytes, charset);
@@ -96,13 +102,15 @@ bool ClsSsh::GetReceivedStderrText(int channel, const XString& charset, XString&
 
 bool ClsSsh::GetReceivedText(int channel, const XString& charset, XString& out) {
     out.clear();
-    return withReceived("GetReceivedText", channel, [&](SshChannel& from, LogBase& log) {
+    return withReceived("GetReceivedText", channel, [&](Entry& entry, LogBase& log) {
         DataBuffer bytes;
-        const bool hasEnded = from.status().hasEnded();
-        from.received([&](DataBuffer& data, DataBuffer&) {
-            size_t whole = hasEnded ? data.getSize() : wholeText(data, charset);
-            if (m_stripColorCodes && !hasEnded) whole = std::min(whole, beforeCutCode(std::as_const(data).text()));
-            takeText(data, whole, bytes);
+        const SshChannel::Status status = entry.channel->status();
+        entry.channel->received([&](DataBuffer& data, DataBuffer&) {
+            const auto measure = [&] {
+                const size_t whole = wholeText(data, charset);
+                return m_stripColorCodes ? std::min(whole, beforeCutCode(std::as_const(data).text())) : whole;
+            };
+            takeText(data, status, entry.textHeldAt, measure, bytes);
         });
         log.LogDataInt64("numBytes", int64_t(bytes.getSize()));
         if (m_stripColorCodes) bytes.stripAnsiEscapes();
@@ -113,11 +121,11 @@ bool ClsSsh::GetReceivedText(int channel, const XString& charset, XString& out) 
 
 bool ClsSsh::GetReceivedTextS(int channel, const XString& substring, const XString& charset, XString& out) {
     out.clear();
-    return withReceived("GetReceivedTextS", channel, [&](SshChannel& from, LogBase& log) {
+    return withReceived("GetReceivedTextS", channel, [&](Entry& entry, LogBase& log) {
         DataBuffer wanted, bytes;
         if (!toCharset(substring, charset, wanted) || wanted.isEmpty())
             return fail(log, "Invalid substring or charset.");
-        from.received([&](DataBuffer& data, DataBuffer&) {
+        entry.channel->received([&](DataBuffer& data, DataBuffer&) {
             if (m_stripColorCodes) data.stripAnsiEscapes();
             bool isFound;
             const size_t at = data.findBytesIdx(wanted.getData(), wanted.getSize(), isFound);
@@ -132,9 +140,10 @@ bool ClsSsh::GetReceivedTextS(int channel, const XString& substring, const XStri
 
 bool ClsSsh::PeekReceivedText(int channel, const XString& charset, XString& out) {
     out.clear();
-    return withReceived("PeekReceivedText", channel, [&](SshChannel& from, LogBase& log) {
+    return withReceived("PeekReceivedText", channel, [&](Entry& entry, LogBase& log) {
         log.LogDataX("charset", charset);
-        from.received([&](const DataBuffer& data, const DataBuffer&) { out.appendFromCharsetDb(data, charset); });
+        entry.channel->received(
+            [&](const DataBuffer& data, const DataBuffer&) { out.appendFromCharsetDb(data, charset); });
         return true;
     });
 }

@@ -17,7 +17,8 @@ public:
         const Ref<SshChannel> channel;
         TurnLine readers;  // one at a time reads a channel
         std::atomic<uint64_t> seenByRead{0}, seenByWait{0}, reportedAt{0};
-        std::atomic<bool> metEnd{false};  // a read found the end, and nothing left
+        std::atomic<uint64_t> textHeldAt{0}, errorsHeldAt{0};  // the news when a cut character was left for later
+        std::atomic<bool> metEnd{false};                       // a read found the end, and nothing left
         std::atomic<bool> isReleased{false};
     };
 
