@@ -25,6 +25,12 @@ TEST_F(ImapSessionTest, ReadsAnswersWhateverTheirPiecesAndTheirContent) {
         EXPECT_EQ(session.getMessageCount(), 7u);
         EXPECT_EQ(search("ALL"), "2,5,4294967295");
     }
+    ASSERT_TRUE(begin({{"UID FETCH",
+                        "* 1 FETCH (UID 5 FLAGS ())\r\n* 2 FETCH (UID 7 FLAGS ())\r\n"
+                        "* 1 FETCH (UID 5 FLAGS (\\Seen))\r\n$ OK\r\n"}}));
+    MessageNumbers uids;
+    EXPECT_TRUE(session.getAllUids(uids, io, log));
+    EXPECT_EQ(uids, (MessageNumbers{5, 7}));
 }
 
 TEST_F(ImapSessionTest, EndsWithAnAnswerThatDoesNotCome) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_set>
 
 #include "json/Document.h"
 #include "mail/imap/ImapMsgSummary.h"
@@ -229,14 +230,15 @@ bool _qvImap::thread(TextView algorithm, TextView charset, TextView criteria, bo
     return true;
 }
 
-// Of each message the server tells its flags, which nobody wants.
+// Of each message the server tells its flags, which nobody wants, and once more where they have changed.
 bool _qvImap::getAllUids(MessageNumbers& found, const SocketParams& io, LogBase& log) {
     if (!checkSelected(log)) return false;
     ImapResultSet answer;
+    std::unordered_set<uint32_t> known;
     ImapFetchReader reader(
         answer,
         [&](ImapMsgSummary&& message) {
-            if (message.uid) found.push_back(message.uid);
+            if (message.uid && known.insert(message.uid).second) found.push_back(message.uid);
         },
         log);
     const bool success = exchange(ImapCommand("UID FETCH 1:* (FLAGS)", "FETCH"), answer, io, log);
