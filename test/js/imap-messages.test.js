@@ -122,6 +122,7 @@ test('downloads single attachments', async (t) => {
     assert.deepEqual(bytes.GetBinary(), Buffer.from([0, 13, 10, 255]));
     assert.equal(imap.FetchAttachmentString(mail, 0, 'utf-8'), 'Grüße');
     assert.ok(imap.FetchAttachmentSb(mail, 0, 'utf-8', text) && !imap.FetchAttachmentBd(mail, 2, bytes));
+    assert.match(imap.LastErrorText, /FetchAttachmentBd:/);
   }
   assert.equal(imap.FetchSingle(1, true).Body.trim(), 'See them.');
   const nameless = mime.replace('; name=a.pdf', '').replace(/Content-Disp.*\r\n/, '');

@@ -229,6 +229,7 @@ private:
     bool copy(TextView method, TextView set, bool uid, const XString& mailbox, TextView responseTag,
               ProgressEvent* progress);
 
+    bool fetchAsText(TextView method, ImapMessageId id, XString& out, ProgressEvent* progress);
     Ref<ClsEmail> fetchEmail(ImapMessages& messages, ImapMessageId id, ImapMsgSummary* structure, LogBase& log);
     struct Many;
     template <class Take>
@@ -241,6 +242,11 @@ private:
     template <class Own>
     bool fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, DataBuffer& out,
                          Own own);
+    bool fetchAttachmentBytes(TextView method, ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress);
+    bool fetchAttachmentText(TextView method, ClsEmail& email, int index, const XString& charset, XString& out,
+                             ProgressEvent* progress);
+    bool appendWithFlags(TextView method, const XString& mailbox, const XString& mime, ImapMessages::Append how,
+                         ProgressEvent* progress);
     bool append(TextView method, const XString& mailbox, DataBuffer& mime, const ImapMessages::Append& how,
                 ProgressEvent* progress);
     bool setFlag(TextView method, TextView set, bool uid, TextView flag, bool on, ProgressEvent* progress);

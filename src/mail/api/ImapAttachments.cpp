@@ -66,22 +66,27 @@ bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, P
     return frame.finish(PartFiles(path, true).saveFile(name, bytes, log));
 }
 
-bool ClsImap::FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress) {
-    return fetchAttachment("FetchAttachmentBytes", email, index, progress, out, [&](LogBase& log) {
+bool ClsImap::fetchAttachmentBytes(TextView method, ClsEmail& email, int index, DataBuffer& out,
+                                   ProgressEvent* progress) {
+    return fetchAttachment(method, email, index, progress, out, [&](LogBase& log) {
         StringBuffer type;
         return email.fetchAttachmentData(index, out, type, log) && !out.isEmpty();
     });
 }
 
+bool ClsImap::FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress) {
+    return fetchAttachmentBytes("FetchAttachmentBytes", email, index, out, progress);
+}
+
 bool ClsImap::FetchAttachmentBd(ClsEmail& email, int index, ClsBinData& out, ProgressEvent* progress) {
     DataBuffer bytes;
-    const bool success = FetchAttachmentBytes(email, index, bytes, progress);
+    const bool success = fetchAttachmentBytes("FetchAttachmentBd", email, index, bytes, progress);
     out.replace(bytes);
     return success;
 }
 
-bool ClsImap::FetchAttachmentString(ClsEmail& email, int index, const XString& charset, XString& out,
-                                    ProgressEvent* progress) {
+bool ClsImap::fetchAttachmentText(TextView method, ClsEmail& email, int index, const XString& charset, XString& out,
+                                  ProgressEvent* progress) {
     bool isOwn = false;
     DataBuffer bytes;
     const auto own = [&](LogBase& log) {
@@ -90,20 +95,25 @@ bool ClsImap::FetchAttachmentString(ClsEmail& email, int index, const XString& c
     };
     _qvCharset known;
     if (!known.setByName(charset)) {
-        MethodFrame frame(*this, "FetchAttachmentString", MethodFrame::waiting);
+        MethodFrame frame(*this, method, MethodFrame::waiting);
         log().LogDataX("charset", charset);
         return frame.finish(own(frame.log()) || fail(frame.log(), "Unrecognized charset."));
     }
-    if (!fetchAttachment("FetchAttachmentString", email, index, progress, bytes, own)) return false;
+    if (!fetchAttachment(method, email, index, progress, bytes, own)) return false;
     if (isOwn) return true;
     out.clear();
     return out.appendFromCharsetDb(bytes, charset);
 }
 
+bool ClsImap::FetchAttachmentString(ClsEmail& email, int index, const XString& charset, XString& out,
+                                    ProgressEvent* progress) {
+    return fetchAttachmentText("FetchAttachmentString", email, index, charset, out, progress);
+}
+
 bool ClsImap::FetchAttachmentSb(ClsEmail& email, int index, const XString& charset, ClsStringBuilder& out,
                                 ProgressEvent* progress) {
     XString text;
-    const bool success = FetchAttachmentString(email, index, charset, text, progress);
+    const bool success = fetchAttachmentText("FetchAttachmentSb", email, index, charset, text, progress);
     out.replace(text);
     return success;
 }

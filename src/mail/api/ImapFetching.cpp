@@ -60,19 +60,23 @@ static void mimeToText(const DataBuffer& mime, XString& out, LogBase& log) {
     out.appendUtf8(all);
 }
 
-bool ClsImap::FetchSingleAsMime(uint32_t id, bool uid, XString& out, ProgressEvent* progress) {
-    return run("FetchSingleAsMime", progress, [&](auto& io, auto& log) {
+bool ClsImap::fetchAsText(TextView method, ImapMessageId id, XString& out, ProgressEvent* progress) {
+    return run(method, progress, [&](auto& io, auto& log) {
         ImapMsgSummary message;
         DataBuffer mime;
-        if (!ImapMessages(m_session, io, log).fetchComplete({id, uid}, nullptr, message, mime)) return false;
+        if (!ImapMessages(m_session, io, log).fetchComplete(id, nullptr, message, mime)) return false;
         mimeToText(mime, out, log);
         return true;
     });
 }
 
+bool ClsImap::FetchSingleAsMime(uint32_t id, bool uid, XString& out, ProgressEvent* progress) {
+    return fetchAsText("FetchSingleAsMime", {id, uid}, out, progress);
+}
+
 bool ClsImap::FetchSingleAsMimeSb(uint32_t id, bool uid, ClsStringBuilder& out, ProgressEvent* progress) {
     XString text;
-    const bool success = FetchSingleAsMime(id, uid, text, progress);
+    const bool success = fetchAsText("FetchSingleAsMimeSb", {id, uid}, text, progress);
     out.replace(text);
     return success;
 }

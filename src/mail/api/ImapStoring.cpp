@@ -56,9 +56,8 @@ bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime,
 }
 
 // The server's date becomes that of the mail.
-bool ClsImap::AppendMimeWithFlags(const XString& mailbox, const XString& mime, bool seen, bool flagged, bool answered,
-                                  bool draft, ProgressEvent* progress) {
-    ImapMessages::Append how{.seen = seen, .flagged = flagged, .answered = answered, .draft = draft};
+bool ClsImap::appendWithFlags(TextView method, const XString& mailbox, const XString& mime, ImapMessages::Append how,
+                              ProgressEvent* progress) {
     LogNull quiet;
     MimeHeader header;
     std::string_view text = mime.view();
@@ -66,12 +65,19 @@ bool ClsImap::AppendMimeWithFlags(const XString& mailbox, const XString& mime, b
     header.loadMimeHeaderText(text, nullptr, 0, StringBuffer(), quiet);
     header.getMimeFieldUtf8("Date", how.date);
     DataBuffer bytes = bytesOf(mime);
-    return append("AppendMimeWithFlags", mailbox, bytes, how, progress);
+    return append(method, mailbox, bytes, how, progress);
+}
+
+bool ClsImap::AppendMimeWithFlags(const XString& mailbox, const XString& mime, bool seen, bool flagged, bool answered,
+                                  bool draft, ProgressEvent* progress) {
+    return appendWithFlags("AppendMimeWithFlags", mailbox, mime,
+                           {.seen = seen, .flagged = flagged, .answered = answered, .draft = draft}, progress);
 }
 
 bool ClsImap::AppendMimeWithFlagsSb(const XString& mailbox, ClsStringBuilder& mime, bool seen, bool flagged,
                                     bool answered, bool draft, ProgressEvent* progress) {
-    return AppendMimeWithFlags(mailbox, mime.copy(), seen, flagged, answered, draft, progress);
+    return appendWithFlags("AppendMimeWithFlagsSb", mailbox, mime.copy(),
+                           {.seen = seen, .flagged = flagged, .answered = answered, .draft = draft}, progress);
 }
 
 }  // namespace quarvel
