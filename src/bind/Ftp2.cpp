@@ -115,7 +115,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::GetFile>("GetFile", withAsync),
     method<&ClsFtp2::GetFileBd>("GetFileBd", withAsync),
     method<&ClsFtp2::GetFileSb>("GetFileSb", withAsync),
-    method<&ClsFtp2::GetFileToStream>("GetFileToStream", withAsync | runsStream),
+    method<&ClsFtp2::GetFileToStream>("GetFileToStream", withAsync),
     method<&ClsFtp2::GetFilename>("GetFilename", withAsync),
     method<&ClsFtp2::GetGroup>("GetGroup", withAsync),
     method<&ClsFtp2::GetIsDirectory>("GetIsDirectory", withAsync | setsSuccessItself),

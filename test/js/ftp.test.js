@@ -236,6 +236,18 @@ test('properties answer while a task works, and stop it', async (t) => {
   assert.strictEqual(task.TaskSuccess, false);
   ok(ftp, ftp.Noop());
   assert.ok(ftp.PartialTransfer);
+
+  // A stream is read while it fills, by who may have begun before.
+  ftp.BandwidthThrottleDown = 0;
+  const stream = new Stream(), filling = ftp.GetFileToStreamAsync('big', stream), filled = run(filling);
+  let size = 0;
+  while (!stream.EndOfStream) {
+    const reading = stream.ReadBytesAsync();
+    await run(reading);
+    size += reading.GetResultBytes().length;
+  }
+  await filled;
+  assert.deepStrictEqual([filling.TaskSuccess, size], [true, 50e6], filling.ResultErrorText);
 });
 
 test('a server with an IPv6 address', async (t) => {

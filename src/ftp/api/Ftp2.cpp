@@ -194,6 +194,7 @@ bool ClsFtp2::connectLogin(Call& call, bool connect, bool login) {
         if (!connectOnce(call)) {
             // Some servers hang up on the first caller in a while, before they say a word.
             const bool hungUp = call.io.found.connectFailReason == _qvFtp2::refusingGreeting &&
+                                !call.io.found.timedOut &&
                                 call.engine.state.read([](auto& all) { return all.greeting.isEmpty(); });
             if (!hungUp || call.io.queryAbort(call.log())) return false;
             platform::sleepMs(500);
