@@ -75,6 +75,10 @@ test('what may not be changed stays as it is', () => {
   assert.match(store.LastErrorText, /can only be read/);
   assert.equal(open.OpenFileStore(path.join(folder, 'missing')), null);
   assert.match(fs.readFileSync(file, 'utf8'), /PRIVATE KEY/);
+  open.ReadOnly = false;
+  fs.writeFileSync(file, read('client.pem') + '-----BEGIN X509 CRL-----\nMAA=\n-----END X509 CRL-----\n');
+  assert.equal(open.OpenFileStore(file), null);
+  assert.match(open.LastErrorText, /more than certificates/);
 
   const none = new CertStore();
   assert.deepEqual([none.NumCerts, none.GetCert(0, new Cert()), none.AddCert(client)], [0, false, false]);

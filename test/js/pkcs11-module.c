@@ -68,6 +68,10 @@ static CK_RV FindObjectsFinal(CK_SESSION_HANDLE session) { return (void)session,
 static CK_RV GetAttributeValue(CK_SESSION_HANDLE session, CK_OBJECT_HANDLE object, CK_ATTRIBUTE* attribute, CK_ULONG count) {
     static unsigned char der[4096];
     (void)session, (void)count;
+    if (faulty("other key") && attribute->type == CKA_MODULUS) {
+        if (attribute->pValue) memset(attribute->pValue, 'M', 256);
+        return attribute->ulValueLen = 256, CKR_OK;
+    }
     if (object != 1 || attribute->type != CKA_VALUE) return attribute->ulValueLen = -1, CKR_ATTRIBUTE_SENSITIVE;
     FILE* file = fopen(getenv("MODULE_CERT"), "rb");
     const CK_ULONG size = fread(der, 1, sizeof der, file);

@@ -248,5 +248,8 @@ test('a failure leaves the session as good as before', () => {
   assert.match(sign(cert), /Context specific PIN authentication failed\./);
   ok(token, token.Logout() && token.Login(1, '{"user": "good", "sign": "good"}'));
   assert.deepEqual(sign(cert), Buffer.alloc(3000, 'S'));  // longer than any real one, and by the key's new handle
+  fault('other key');  // the only one, but its number tells that it belongs to another certificate
+  ok(token, token.FindAllCerts());
+  assert.equal(token.FindCert('privateKey', '', new Cert()), false);
   ok(token, token.CloseSession());
 });

@@ -155,3 +155,13 @@ test('the card tells which module it needs', () => {
   assert.match(cert.LastErrorText, /cardName: Belgian eID/);
   assert.equal(cert.CheckSmartCardPin(), -1);
 });
+
+test('an object outlives the service', async () => {
+  const scard = established();
+  reader.stdin.end();
+  await ended;
+  assert.equal(scard.ListReaders(new StringTable()), false);
+  ok(scard, scard.ReleaseContext());
+  assert.equal(scard.EstablishContext('user'), false);
+  assert.equal(scard.ScardError, 'SCARD_E_NO_SERVICE');
+});

@@ -10,6 +10,21 @@
 
 namespace quarvel {
 
+namespace {
+
+// Whether a PEM text has more than certificates, such as a list of revoked ones.
+bool holdsOthers(std::string_view rest) {
+    constexpr std::string_view begin = "-----BEGIN ";
+    for (size_t at; (at = rest.find(begin)) != rest.npos;) {
+        rest.remove_prefix(at + begin.size());
+        const auto label = rest.substr(0, rest.find("-----"));
+        if (!label.ends_with("CERTIFICATE") && label != "PKCS7" && label != "CMS") return true;
+    }
+    return false;
+}
+
+}  // namespace
+
 std::unique_ptr<CertificateStore> CertificateStore::holding(CertificateIndex::List certificates) {
     auto store = createMemoryStore();
     store->m_certificates = std::move(certificates);
@@ -56,6 +71,9 @@ bool CertificateStore::load(LogBase& log) {
     // A change would write the file without them.
     if (!m_readOnly && (!file.keys.empty() || bytes.containsSubstring("PRIVATE KEY-----")))
         return fail(log, "The file has private keys, which a store doesn't keep. It can only be opened for reading.");
+    if (!m_readOnly && holdsOthers(bytes.text()))
+        return fail(
+            log, "The file has more than certificates, which a store doesn't keep. It can only be opened for reading.");
     m_certificates = std::move(file.certificates);
     return true;
 }

@@ -178,7 +178,10 @@ bool PcscContext::establish(TextView scope, Ref<PcscLibrary> library, LogBase& l
 bool PcscContext::release(LogBase& log) {
     LogContextExitor context(log, "releaseContext");
     if (!checkContext(log)) return false;
-    if (!call(m_library->ReleaseContext, m_context)) return failed(log);
+    const bool released = call(m_library->ReleaseContext, m_context);
+    // A service that has ended, or begun anew, took the context with it.
+    const bool gone = m_result == uint32_t(SCARD_E_NO_SERVICE) || m_result == uint32_t(SCARD_E_INVALID_HANDLE);
+    if (!released && !gone) return failed(log);
     m_established = m_connected = false;  // the service lets the card go, too
     return true;
 }

@@ -140,7 +140,7 @@ CK_OBJECT_HANDLE TokenSession::findKey(const Wanted& wanted, LogBase& log) {
         return handle;
     const auto isRsa = [](const Key& key) { return key.type == CKK_RSA; };
     const bool onlyPair = wanted.onlyCertificate && std::count_if(m_keys.begin(), m_keys.end(), isRsa) == 1;
-    return onlyPair ? first(isRsa) : 0;
+    return onlyPair ? first(unknown) : 0;  // a key of another modulus makes signatures that nobody can verify
 }
 
 bool TokenSession::readKeys(LogBase& log) {

@@ -61,6 +61,9 @@ bool TokenSession::close(LogBase& log) {
                       result == CKR_DEVICE_REMOVED || result == CKR_TOKEN_NOT_PRESENT;
     if (!note(result) && !gone) return failPkcs11(log, "C_CloseSession failed.", result);
     m_open = m_userLoggedIn = m_officerLoggedIn = false;
+    // Certificates may hold the session for long.
+    m_userPin.secureClear();
+    m_contextPin.secureClear();
     ++loginsOfProcess;  // the last session on a token ends the login
     return true;
 }
