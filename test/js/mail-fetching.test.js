@@ -156,6 +156,20 @@ test('a server that wants TLS before the login gets it', async (t) => {
   }
 });
 
+test('a connection in the clear gets no password once TLS is wanted', async (t) => {
+  const server = await serve(t, () => net.createServer((socket) => {
+    socket.on('error', () => {}).on('data', (data) => {
+      tell(data.toString().trim());
+      socket.write('-ERR\r\n');
+    }).write('+OK hi\r\n');
+  }));
+  const mailMan = Object.assign(new MailMan(), { MailHost: 'localhost', MailPort: server.port, PopUsername: 'u', PopPassword: 'p', ReadTimeout: 20 });
+  ok(mailMan, mailMan.Pop3Connect());
+  mailMan.Pop3Stls = true;
+  assert.deepEqual([mailMan.Pop3Authenticate(), mailMan.IsPop3Connected], [false, false]);
+  assert.deepEqual(await server.said(2), ['CAPA', 'STLS']);
+});
+
 // A server that hangs up in the middle of the second mail, once. Its mails then have other numbers.
 const startMoody = (t) => serve(t, () => {
   let mails = ['a', 'b', 'c'], sessions = 0;
@@ -211,6 +225,8 @@ test('both sessions go through an SSH server', async (t) => {
     assert.equal(mailMan.CheckMail(), 4, mailMan.LastErrorText);
     assert.match(mailMan.LastErrorText, /isInSshTunnel: 1/);
     ok(mailMan, mailMan.SendMime('ann@example.com', 'bob@example.com', few[0]));
+    ok(mailMan, mailMan.VerifySmtpLogin());
+    assert.match(mailMan.LastErrorText, /TCP inside SSH Tunnel/);
     ok(mailMan, mailMan.Pop3EndSession() && mailMan.Pop3BeginSession());  // another channel
     ok(mailMan, mailMan.SshCloseTunnel());
     assert.deepEqual([mailMan.IsPop3Connected, mailMan.IsSmtpConnected], [false, false]);

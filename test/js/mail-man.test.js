@@ -200,6 +200,26 @@ test('nobody between here and the server learns a password', async (t) => {
   }
 });
 
+test('a login goes only over a connection that fits what is set now', async (t) => {
+  const replies = { EHLO: '250 AUTH PLAIN', AUTH: '235 ok' }, login = { SmtpUsername: 'ann', SmtpPassword: 'geheim' };
+  const server = await startScript(t, [replies]), mailMan = made(server.port, login);
+  ok(mailMan, mailMan.SmtpConnect() && mailMan.SmtpAuthenticate());
+  mailMan.SmtpUsername = 'bob';
+  ok(mailMan, mailMan.SmtpAuthenticate() && mailMan.SmtpConnect());
+  mailMan.StartTLS = true;
+  assert.deepEqual([mailMan.SmtpAuthenticate(), mailMan.SmtpFailReason, mailMan.IsSmtpConnected], [false, 'StartTlsFailed', false]);
+  const said = (await server.said(6)).map((line) => line.split(' ')[0]);
+  assert.deepEqual(said, ['EHLO', 'AUTH', 'EHLO', 'AUTH', 'EHLO', 'STARTTLS']);
+});
+
+test('a login that a program makes itself leaves no password in the logs', async (t) => {
+  const server = await startScript(t, [{ EHLO: '250 x', AUTH: '334 VXNlcm5hbWU6', YW5u: '334 UGFzc3dvcmQ6', Z2VoZWlt: '235 ok' }]);
+  const mailMan = made(server.port);
+  for (const [line, reply] of [['AUTH LOGIN', /^334/], ['YW5u', /^334/], ['Z2VoZWlt', /^235/]])
+    assert.match(mailMan.SmtpSendRawCommand(line, 'utf-8', false), reply);
+  assert.doesNotMatch(mailMan.LastErrorText + mailMan.SmtpSessionLog, /Z2VoZWlt/);
+});
+
 test('others can look, change and stop while a mail waits for a silent server', async (t) => {
   const server = await startScript(t, [{ EHLO: '250 x', '.': '' }]), mailMan = made(server.port, { HeartbeatMs: 50 });
   const email = letter(), task = mailMan.SendEmailAsync(email), second = mailMan.SmtpNoopAsync();

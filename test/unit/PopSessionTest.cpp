@@ -106,13 +106,14 @@ TEST_F(PopSessionTest, ReadsTheMailboxAndItsMessages) {
         {"+OK\r\na\r\n\r\n\r\n.\r\n", "a\r\n"},
         {"+OK\r\na\r\n\r\n\r\n\r\n.\r\n", "a\r\n\r\n"},
         {"-ERR gone\r\n", "none"},
-        {"+OK\r\n<html>.\r\n", "<html>\r\n"},  // and then silence
     };
     for (auto& [reply, mime] : messages) {
         replies["RETR"] = reply;
         EXPECT_EQ(fetch(1), mime) << reply;
         EXPECT_TRUE(session.noop(io, log) || session.isConnected());
     }
+    replies["RETR"] = "+OK\r\n<html>.\r\n";  // and then silence
+    EXPECT_EQ(fetch(4), "<html>\r\n");
     EXPECT_TRUE(session.markForDelete(2, io, log));
     EXPECT_FALSE(session.markForDelete(2, io, log));
     EXPECT_EQ(fetch(2), "none");
@@ -255,6 +256,14 @@ TEST_F(PopSessionTest, EndsTheConnectionWhenItIsOutOfStep) {
     EXPECT_EQ(fetch(1), "none");
     EXPECT_FALSE(session.isConnected());
     EXPECT_EQ(session.getSessionId(), 0);
+}
+
+// A line of text may look like the end that some servers make.
+TEST_F(PopSessionTest, TakesNoPartOfAMessageForAll) {
+    ASSERT_TRUE(login() && session.listAll(io, log));
+    replies["RETR"] = "+OK\r\nSee <http://example.com>.\r\n";  // of 500 bytes
+    EXPECT_EQ(fetch(1), "none");
+    EXPECT_FALSE(session.isConnected());
 }
 
 TEST_F(PopSessionTest, LeavesNoConnectionThatWasNotSecured) {

@@ -263,7 +263,7 @@ bool PopCall::takeEach(std::span<const Wanted> wanted, bool deletes, const Take&
         int number = 0;
         bool isTaken = false, isDone = false;
         for (const bool isRetry : {false, true}) {
-            if (isRetry && (io.checkAborted(log()) || !renewSession())) break;
+            if (isRetry && (io.checkAborted(log()) || !renewSession() || !learnMailbox(false))) break;
             const bool isSameSession = session.getSessionId() == m_wantedIn;
             number = isSameSession ? each.number : session.getMsgnumByUidl(each.uidl, io, log());
             if (number > 0 && (isTaken = take(number, isDone))) break;

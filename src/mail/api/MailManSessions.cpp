@@ -7,6 +7,7 @@
 #include "mail/api/MailManCall.h"
 #include "net/names/DnsQuery.h"
 #include "pki/api/Cert.h"
+#include "ssh/transport/SshConnection.h"
 
 namespace quarvel {
 
@@ -39,8 +40,9 @@ bool SmtpCall::connect() {
 
 bool SmtpCall::authenticate() {
     if (!hasTurn()) return false;
-    if (session.isAuthenticated() && session.isConnected()) return true;
-    return (!session.isAuthenticated() || connect()) && session.smtpAuthenticate(io, log());
+    // The connection that is there may be in the clear when TLS is wanted now, or somebody else's.
+    const bool isThere = session.isAuthenticated() || session.isConnected();
+    return isThere ? ensureSession() : session.smtpAuthenticate(io, log());
 }
 
 bool SmtpCall::ensureSession() {
@@ -123,6 +125,8 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& text, const XString& charset,
         shown.setString("AUTH ...");
     }
     if (!call.ensureSession()) return call.finish(fail(call.log(), "Failed to connect to SMTP server"));
+    constexpr int wantsLogin = 334;  // what follows is a part of it
+    if (get_LastSmtpStatus() == wantsLogin) shown.setString("{PasswordOrCredentials}");
     SmtpReply reply;
     const bool success = call.session.smtpRawCommand(command, shown, reply, call.io, call.log());
     call.log().LogDataLong("smtpStatus", reply.code);
@@ -153,6 +157,8 @@ bool ClsMailMan::verifySmtp(TextView method, bool withLogin, ProgressEvent* prog
     if (get_AutoFix()) trial.settings.autoFix(call.log());
     trial.settings.chooseTlsStart();
     trial.connectionSettings = settings();
+    if (Ref<SshConnection> tunnel = m_smtp.connection().getSshTunnel())
+        trial.connection().setSshTunnel(std::move(tunnel));
     const bool success =
         trial.smtpConnect(call.io, call.log()) && (!withLogin || trial.smtpAuthenticate(call.io, call.log()));
     if (!success) call.io.logSocketResults("initSmtp", call.log());

@@ -166,7 +166,8 @@ bool Pop3::rset(const SocketParams& io, LogBase& log) {
     return true;
 }
 
-bool Pop3::retrieve(TextView command, int number, DataBuffer& text, const SocketParams& io, LogBase& log) {
+bool Pop3::retrieve(TextView command, int number, int64_t size, DataBuffer& text, const SocketParams& io,
+                    LogBase& log) {
     text.clear();
     if (!isInTransactionState()) return fail(log, "Not in transaction state.");
     if (m_mailbox.marked.contains(number)) {
@@ -174,7 +175,7 @@ bool Pop3::retrieve(TextView command, int number, DataBuffer& text, const Socket
         log.LogDataLong("msgNum", number);
         return false;
     }
-    if (!begin(command, io, log) || !receiveMessage(text, io, log)) {
+    if (!begin(command, io, log) || !receiveMessage(text, size, io, log)) {
         log.LogDataLong("FailedMsgNum", number);
         text.clear();  // half a message is none
         return false;
@@ -184,7 +185,7 @@ bool Pop3::retrieve(TextView command, int number, DataBuffer& text, const Socket
 }
 
 bool Pop3::fetchSingleMime(int number, DataBuffer& mime, const SocketParams& io, LogBase& log) {
-    return retrieve(commandFor("RETR ", number), number, mime, io, log);
+    return retrieve(commandFor("RETR ", number), number, m_mailbox.getSize(number), mime, io, log);
 }
 
 bool Pop3::fetchTop(int number, int bodyLines, DataBuffer& mime, const SocketParams& io, LogBase& log) {
@@ -192,7 +193,7 @@ bool Pop3::fetchTop(int number, int bodyLines, DataBuffer& mime, const SocketPar
     StringBuffer command = commandFor("TOP ", number);
     command.append(" ");
     command.appendInt(std::max(bodyLines, 1));
-    return retrieve(command, number, mime, io, log);
+    return retrieve(command, number, -1, mime, io, log);
 }
 
 }  // namespace quarvel

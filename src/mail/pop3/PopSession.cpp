@@ -112,15 +112,16 @@ bool Pop3::receiveList(const TakeLine& take, const SocketParams& io, LogBase& lo
     return endReply(io, log);
 }
 
-bool Pop3::receiveMessage(DataBuffer& text, const SocketParams& io, LogBase& log) {
+bool Pop3::receiveMessage(DataBuffer& text, int64_t size, const SocketParams& io, LogBase& log) {
     constexpr std::string_view unbrokenEnd = ">.\r\n";
     const uint32_t start = ProgressMonitor::clock();
     DottedText message(text);
     DataBuffer behind;
     for (;;) {
-        // Some servers put the last dot right behind a last line without an end, and then say nothing more.
-        if (text.endsWithStr(unbrokenEnd) && !m_connection->waitReadable(settings.idleTimeoutMs, io, log) &&
-            io.hasOnlyTimedOut()) {
+        // Some servers put the last dot right behind a last line without an end, and then say nothing more. A message
+        // that is still short of its size only waits for its rest.
+        if (text.endsWithStr(unbrokenEnd) && int64_t(text.getSize()) >= size &&
+            !m_connection->waitReadable(settings.idleTimeoutMs, io, log) && io.hasOnlyTimedOut()) {
             io.initFlags();
             text.shorten(3);
             text.appendStr("\r\n");
@@ -162,7 +163,7 @@ bool Pop3::sendRawCommand(TextView command, StringBuffer& reply, const SocketPar
     // Of others the application gets the first line. The rest must not pass for the next command's reply.
     if (is("LIST")) return receiveList([](auto&) {}, io, log);
     DataBuffer unwanted;
-    return !(begins("RETR ") || begins("TOP ")) || receiveMessage(unwanted, io, log);
+    return !(begins("RETR ") || begins("TOP ")) || receiveMessage(unwanted, -1, io, log);
 }
 
 // Connecting

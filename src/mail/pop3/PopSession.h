@@ -101,8 +101,9 @@ private:
     // The lines that follow a first one, up to a dot.
     using TakeLine = std::function<void(const StringBuffer& line)>;
     bool receiveList(const TakeLine& take, const SocketParams& io, LogBase& log);
-    bool receiveMessage(DataBuffer& text, const SocketParams& io, LogBase& log);
-    bool retrieve(TextView command, int number, DataBuffer& text, const SocketParams& io, LogBase& log);
+    // The size is what the server says it is; -1: not known.
+    bool receiveMessage(DataBuffer& text, int64_t size, const SocketParams& io, LogBase& log);
+    bool retrieve(TextView command, int number, int64_t size, DataBuffer& text, const SocketParams& io, LogBase& log);
     void takeSize(const StringBuffer& line);
 
     bool stls(const SocketParams& io, LogBase& log);
