@@ -310,17 +310,27 @@ private:
         if (m_canon.authenticateMode) {
             if (m_on || m_fragments) return false;
             for (const XmlTagAttribute& attribute : m_tag.attributes)
-                if (attribute.value == "true" && equalIgnoringCase(localName(attribute.name), "authenticate"))
+                if (equalIgnoringCase(localName(attribute.name), "authenticate") && hasValue(attribute, "true"))
                     return m_authenticated++ == m_canon.authenticateIndex;
             return false;
         }
         if (m_fragmentId.empty()) return !m_on && !m_fragments && position >= m_startOffset;
         for (const XmlTagAttribute& attribute : m_tag.attributes) {
-            if (attribute.value != m_fragmentId) continue;
             std::string_view name = localName(attribute.name);
-            if (equalIgnoringCase(name, "id") || equalIgnoringCase(name, "AssertionID")) return true;
+            if ((equalIgnoringCase(name, "id") || equalIgnoringCase(name, "AssertionID")) &&
+                hasValue(attribute, m_fragmentId))
+                return true;
         }
         return false;
+    }
+
+    // As every reader of the document sees it: a second element with an Id could hide behind "&#49;" otherwise.
+    bool hasValue(const XmlTagAttribute& attribute, std::string_view value) {
+        const bool tokenized = m_dtd.isTokenized(m_tag.qname, attribute.name);
+        if (!tokenized && findMark(attribute.value, 0, valueMarks) == attribute.value.size())
+            return attribute.value == value;
+        std::string resolved;
+        return m_dtd.appendValue(attribute.value, tokenized, resolved, m_log) && resolved == value;
     }
 
     // What the selected element inherits from outside.

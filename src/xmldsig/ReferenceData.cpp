@@ -5,8 +5,8 @@
 #include "text/ContentCoding.h"
 #include "xml/Canon.h"
 #include "xml/Scan.h"
-#include "xml/TreeNode.h"
 #include "xmldsig/DocumentProfiles.h"
+#include "xmldsig/XmlSax.h"
 
 namespace quarvel {
 
@@ -64,17 +64,30 @@ bool canonicalizeMarked(XmlCanon& canon, std::string_view text, StringBuffer& ou
     return true;
 }
 
+// All text of an element, also of those inside it.
+class TextCollector final : public XmlSax {
+public:
+    StringBuffer text;
+    int numChildren = 0;
+
+private:
+    bool startElement(const Element& element) override {
+        numChildren += element.depth == 1;
+        return true;
+    }
+    bool characters(size_t, std::string_view part) override { return text.append(part); }
+};
+
 void decodeContent(const StringBuffer& canonical, DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "base64Transform");
-    const auto document = TreeNode::parseXml(canonical, {});
-    StringBuffer content;
-    if (document) {
-        if (const int children = document->root().getNumChildren()) {
-            log.LogError("Expected 0 XML children.");
-            log.LogDataLong("numChildren", children);
-        }
-        document->root().copyDecodedContent(content);
+    TextCollector collector;
+    collector.saxParse(canonical.view(), log);
+    if (collector.numChildren) {
+        log.LogError("Expected 0 XML children.");
+        log.LogDataLong("numChildren", collector.numChildren);
     }
+    StringBuffer& content = collector.text;
+    content.decodeXmlEntitiesFrom(0);
     log.LogDataInt64("base64_string_length", int64_t(content.getSize()));
     if (!ContentCoding::decodeBase64ToDb(content, out)) {
         log.LogError("base64 decoding failed.  Maybe this was not actually base64?");
@@ -102,9 +115,16 @@ CanonicalMethod::CanonicalMethod(std::string_view algorithm)
                                                  : 0),
       withComments(StringBuffer(algorithm).containsNoCase("WithComments")) {}
 
+bool hasOneElement(std::string_view document, std::string_view id, LogBase& log) {
+    XmlCanon canon;
+    StringBuffer unused;
+    return canon.xmlCanonicalize(document, id, 0, unused, log);
+}
+
 void removeLau(StringBuffer& canonical, LogBase& log) {
     const std::string_view text = canonical.view();
-    const size_t start = text.find("<LAU"), end = text.find("</LAU>");
+    // Not an element whose name only begins so: what stands between the two would go, too.
+    const size_t start = std::min(text.find("<LAU>"), text.find("<LAU ")), end = text.find("</LAU>");
     if (start == text.npos || end == text.npos || end < start) return;
     const std::string_view before = text.substr(0, start), behind = text.substr(end + 6);
     // Where only the part itself says so, it could hide anything.
@@ -148,7 +168,7 @@ ReferenceData::Failure ReferenceData::get(const ReferenceTransforms& reference, 
         if (!m_signature.element.isEmpty()) signatures.push_back(m_signature.element);
         if (variant.leavesOutFollowing)
             for (const SignaturePlace& next : locateSignatures(m_document, log))
-                if (!signatures.empty() && next.element.start == signatures.back().end())
+                if (next.isXmlDsig && !signatures.empty() && next.element.start == signatures.back().end())
                     signatures.push_back(next.element);
     }
     if (text.empty()) text = without(plan.removal, std::move(signatures), log);
@@ -157,6 +177,8 @@ ReferenceData::Failure ReferenceData::get(const ReferenceTransforms& reference, 
     plan.canon.withComments = plan.canon.withComments && variant.keepsComments;
     StringBuffer canonical;
     const bool isEbics = contains(id, "xpointer") && contains(id, "authenticate") && contains(id, "true");
+    const bool isCut = text.size() != m_document.size();
+    if (!isWhole && !isEbics && isCut && !hasOneElement(m_document, id, log)) return Failure::notCanonicalized;
     if (!(isEbics ? canonicalizeMarked(plan.canon, text, canonical, log)
                   : plan.canon.xmlCanonicalize(text, id, 0, canonical, log))) {
         log.LogError("Failed to canonicalize XML fragment.");

@@ -67,6 +67,9 @@ struct CanonicalMethod {
 // A list of prefixes, as an attribute has it.
 std::vector<std::string> splitAtBlanks(std::string_view text);
 
+// Whether a document has one element with this Id, and no second one that a reader could take for what was signed.
+bool hasOneElement(std::string_view document, std::string_view id, LogBase& log);
+
 // Cuts the "LAU" of interbank messages, which is computed after the signature.
 void removeLau(StringBuffer& canonical, LogBase& log);
 

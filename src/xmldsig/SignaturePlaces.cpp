@@ -31,6 +31,7 @@ private:
         if ((name == "Signature" || name == "AuthSignature") && !element.tag.isEmptyElement) {
             SignaturePlace place;
             place.element.start = element.start;
+            place.isXmlDsig = element.uri == signatureNamespace;
             for (const XmlTagAttribute& attribute : element.tag.attributes)
                 if (attribute.name == "Id") place.id = attribute.value;
             m_open.push_back({found.size(), element.depth, prefix, name == "AuthSignature"});

@@ -19,6 +19,7 @@ struct TextRange {
 struct SignaturePlace {
     TextRange element, signedInfo, signatureValue, keyInfo, object;
     std::string id;
+    bool isXmlDsig = false;  // in the namespace of XML signatures
 };
 
 // All signatures, in the order in which they begin. EBICS calls them "AuthSignature".

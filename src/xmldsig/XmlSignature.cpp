@@ -47,8 +47,10 @@ bool hasDigest(const DataBuffer& data, const SignedReference& reference, LogBase
 XmlSignature::XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile)
     : m_place(place),
       m_document(signedPart(document, m_place, profile)),
+      m_envelope(document),
       m_profile(profile),
       m_data(m_document, m_place),
+      m_envelopeData(document, place),
       m_sortsAttributes(profile.sortsAttributes) {}
 
 bool XmlSignature::canonicalizeSignedInfo(bool sortsAttributes, StringBuffer& out, LogBase& log) {
@@ -101,6 +103,12 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
     else
         log.LogData("sameDocumentUri", reference.uri.substr(1));
 
+    // What was put into an envelope is found by its Id. Without one, the envelope is meant as well.
+    const std::string_view id = std::string_view(reference.uri).substr(reference.uri.empty() ? 0 : 1);
+    ReferenceData& source = id.empty() ? m_envelopeData : m_data;
+    if (!id.empty() && m_envelope.size() != m_document.size() && !hasOneElement(m_envelope, id, log))
+        return notCanonicalized;
+
     bool namesComments = false, isEnveloped = false;
     for (const auto& transform : reference.transforms) {
         namesComments |= CanonicalMethod(transform.algorithm).withComments;
@@ -122,7 +130,7 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
             for (const bool keepsComments : {false, true}) {
                 if ((leavesOutFollowing && !isFollowed) || (keepsComments && !namesComments)) continue;
                 DataBuffer data;
-                switch (m_data.get(reference, {sorts, keepsComments, leavesOutFollowing}, data, log)) {
+                switch (source.get(reference, {sorts, keepsComments, leavesOutFollowing}, data, log)) {
                     case ReferenceData::Failure::none:
                         break;
                     case ReferenceData::Failure::noSignature:

@@ -51,8 +51,9 @@ private:
 
     SignaturePlace m_place;
     const std::string_view m_document;  // of Chile's tax authority: the part that was signed by itself
+    const std::string_view m_envelope;  // all of the document
     const CheckingProfile m_profile;
-    ReferenceData m_data;
+    ReferenceData m_data, m_envelopeData;
     bool m_isRead = false;
     SignedInfo m_info;
     bool m_sortsAttributes;  // as the last reference showed

@@ -152,6 +152,29 @@ test('forgeries are refused', () => {
   assert.ok(verifies(signed) && verifies(whole));
   for (const [name, xml] of Object.entries(forgeries)) assert.equal(verifies(xml), false, name);
 
+  // What is left out of a digest, or lies around what was signed, hides nothing either.
+  const evil = '<item Id="i1">pay 99</item>', chile = 'xmlns="http://www.sii.cl/SiiDte"';
+  const signedAs = (start, content, end, ...how) => sign(`${start}${content}${signature(reference(...how))}${end}`).replace(/^<\?.*\n/, '');
+  const item = signedAs('<a>', '<item Id="i1">pay 10</item>', '</a>', '#i1', [enveloped, exclusive]);
+  const message = signedAs('<m xmlns="urn:swift:saa:xsd:saa.2.0">', '<pay>10</pay>', '</m>', '', [enveloped, exclusive]);
+  const encoded = sign(signature(reference('#o1', [`${dsig}base64`]), { object: '<Object Id="o1">cGF5IDEw</Object>' }));
+  const invoice = signedAs(`<DTE ${chile}>`, '<item Id="i1">pay 10</item>', '</DTE>', '#i1', [exclusive]);
+  const wholeInvoice = signedAs(`<DTE ${chile}>`, 'pay 10', '</DTE>', '', [enveloped, exclusive]);
+  const hidden = {
+    'an Id written otherwise': [signed, '<a>', '<a><item Id="i&#49;">pay 99</item>'],
+    'the Id once more inside the signature': [item, '</Signature>', `<Object>${evil}</Object></Signature>`],
+    'a signature of another namespace behind this one': [whole, '</Signature>',
+      '</Signature><Signature xmlns="urn:x"><SignedInfo>1</SignedInfo><SignatureValue>1</SignatureValue>pay 99</Signature>'],
+    'elements before a LAU': [message, '<pay>', '<LAUx/><pay>99</pay><LAU/><pay>'],
+    'an element in base64': [encoded, 'cGF5IDEw', 'cGF5<b>IDk5</b>IDEw'],
+    'the Id once more in the envelope': [invoice, '<DTE', `<a>${evil}<DTE`, '</DTE>', '</DTE></a>'],
+    'an envelope around a whole document': [wholeInvoice, '<DTE', '<a>pay 99<DTE', '</DTE>', '</DTE></a>'],
+  };
+  for (const [name, [genuine, from, to, end = '', newEnd = '']] of Object.entries(hidden)) {
+    assert.ok(verifies(genuine), name);
+    assert.equal(verifies(genuine.replace(from, to).replace(end, newEnd)), false, name);
+  }
+
   // Whoever sets a key wants no other.
   assert.ok(verifies(forger));
   assert.equal(verifies(forger, (checked) => checked.SetPublicKey(key)), false);
