@@ -262,6 +262,10 @@ test('passwords protect what is written', (t) => {
     other.DecryptPassword = 'wrong';
     assert.ok(!other.VerifyPassword());
     assert.equal(other.FirstEntry().UnzipToString(0, 'utf-8'), null);
+    fs.mkdirSync(at('out'), { recursive: true });
+    fs.writeFileSync(at('out/secret'), 'an older file');
+    assert.ok(!other.Extract(at('out')));
+    assert.equal(fs.readFileSync(at('out/secret'), 'utf8'), 'an older file');
     other.DecryptPassword = password;
     assert.ok(other.VerifyPassword());
     assert.ok(other.Extract(at('out')));

@@ -95,6 +95,22 @@ TEST_F(ZipLimitsTest, KeepsTheOldArchiveWhenAWriteFails) {
     EXPECT_EQ(contentOf("stays"), "here");
 }
 
+// Its positions count from its own beginning: what is appended there would destroy entries.
+TEST_F(ZipLimitsTest, AppendsToNoArchiveBehindOtherData) {
+    write("b", std::string(1000, 'b'));
+    run("zip -q -0 full.zip b");
+    const std::string empty = "PK\5\6" + std::string(18, '\0');
+    add("new", "content");
+    for (const std::string& archive : {read("full.zip"), empty}) {
+        write("a.zip", "#!/bin/sh\n" + archive);
+        EXPECT_FALSE(zip.quickAppend(folder + "a.zip", {}, log));
+        EXPECT_TRUE(read("a.zip") == "#!/bin/sh\n" + archive);
+        write("a.zip", archive);
+        EXPECT_TRUE(zip.quickAppend(folder + "a.zip", {}, log));
+        EXPECT_TRUE(unzipAccepts("a.zip"));
+    }
+}
+
 // Whatever an archive says, it is read to an end, and nothing gets outside of the folder.
 TEST_F(ZipLimitsTest, SurvivesDamage) {
     const auto sample = codecs::sample(3000);

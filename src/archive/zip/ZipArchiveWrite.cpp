@@ -172,7 +172,9 @@ bool ZipArchive::quickAppend(TextView path, const _qvIoParams& io, LogBase& log)
         MemoryData archive;
         if (!archive.setDataFromFileUtf8(path, log) || !old.findEnd(archive, log)) return false;
         const uint64_t size = archive.getSize64();
-        if (old.position > old.endPosition || old.size > old.endPosition - old.position)
+        // Positions are wrong where something stands in front of the archive: entries would be written over.
+        const uint64_t end = old.zip64EndPosition ? old.zip64EndPosition : old.endPosition;
+        if (old.position > end || old.size != end - old.position)
             return fail(log, "The central directory is not where the archive says.");
         const uint8_t* bytes = archive.getMemData64(old.position, size_t(size - old.position), log);
         if (!bytes) return false;

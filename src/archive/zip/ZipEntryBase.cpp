@@ -160,6 +160,12 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
         const XString parent(path.view().substr(0, slash == std::string_view::npos ? 0 : slash));
         if (!parent.isEmpty() && !makeDirectory(parent, to, log)) return false;
     }
+    // A wrong password costs no file that is there.
+    if (FileSys::checkFileExists(path, log) && verifyEntryPassword(log) == false) {
+        log.LogError("Unzip failed");
+        log.LogDataX("path", path);
+        return false;
+    }
     int reason;
     const auto file = OutputFile::createForExtract(path, false, reason, log);
     if (!file) return failToCreate(path, reason, io, log);
