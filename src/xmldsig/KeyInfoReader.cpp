@@ -226,7 +226,8 @@ bool KeyInfoReader::publicKeyFromKeyInfo(ClsXml& keyInfo, std::vector<_qvPublicK
     return done;
 }
 
-bool KeyInfoReader::certsFromKeyInfo(ClsXml& keyInfo, std::vector<std::string>& base64, LogBase& log) {
+bool KeyInfoReader::certsFromKeyInfo(ClsXml& keyInfo, std::vector<std::string>& base64, std::vector<_qvPublicKey>& keys,
+                                     LogBase& log) {
     LogContextExitor context(log, "certsFromKeyInfo");
     Certs certs;
     if (const auto data = keyInfo.findChildUtf8("*:X509Data")) readX509Data(*data, certs, log);
@@ -236,6 +237,9 @@ bool KeyInfoReader::certsFromKeyInfo(ClsXml& keyInfo, std::vector<std::string>& 
         StringBuffer text;
         ContentCoding::encodeBase64NoCrLf(cert->der().data(), cert->der().size(), text);
         base64.emplace_back(text.view());
+        _qvPublicKey key;
+        if (!key.loadAnyDer(cert->subjectPublicKeyInfo(), log)) key = _qvPublicKey();
+        keys.push_back(std::move(key));
     }
     return done;
 }

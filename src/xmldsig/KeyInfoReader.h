@@ -19,7 +19,9 @@ public:
 
     // These append. False when the reading ended early; what was found until then counts.
     bool publicKeyFromKeyInfo(ClsXml& keyInfo, std::vector<_qvPublicKey>& keys, LogBase& log);
-    bool certsFromKeyInfo(ClsXml& keyInfo, std::vector<std::string>& base64, LogBase& log);
+    // Each certificate with its key, which is an empty one where it can't be read.
+    bool certsFromKeyInfo(ClsXml& keyInfo, std::vector<std::string>& base64, std::vector<_qvPublicKey>& keys,
+                          LogBase& log);
 
 private:
     using Certs = std::vector<Ref<const QuarvelX509>>;

@@ -225,7 +225,7 @@ struct XmlSignature::Method {
     }
 };
 
-bool XmlSignature::verifyValue(const Keys& keys, LogBase& log) {
+bool XmlSignature::verifyValue(const Keys& keys, LogBase& log, size_t* signer) {
     const SignedInfo& info = signedInfo(log);
     if (info.references.empty()) return fail(log, "There are no references.");
     log.LogData("SignatureMethod", info.signatureMethod);
@@ -243,14 +243,14 @@ bool XmlSignature::verifyValue(const Keys& keys, LogBase& log) {
     StringBuffer canonical, other;
     if (!canonicalizeSignedInfo(m_sortsAttributes, canonical, log)) return false;
     if (log.isVerbose()) log.LogDataSb("canonicalizedSignedInfo", canonical);
-    if (verifyText(method, canonical, signature, keys, log)) return true;
+    if (verifyText(method, canonical, signature, keys, log, signer)) return true;
     // Not every signer that sorts attributes otherwise shows it in a reference, nor the other way round.
     return !m_profile.alwaysSortsAttributes && canonicalizeSignedInfo(!m_sortsAttributes, other, log) &&
-           other.view() != canonical.view() && verifyText(method, other, signature, keys, log);
+           other.view() != canonical.view() && verifyText(method, other, signature, keys, log, signer);
 }
 
 bool XmlSignature::verifyText(const Method& method, TextView canonical, const DataBuffer& signature, const Keys& keys,
-                              LogBase& log) const {
+                              LogBase& log, size_t* signer) const {
     if (method.key == Method::hmac) {
         if (keys.hmacKey.empty()) return fail(log, "No HMAC key available to verify signature.");
         DataBuffer mac;
@@ -286,7 +286,9 @@ bool XmlSignature::verifyText(const Method& method, TextView canonical, const Da
             if (bytes.size() % 2 || !ecc->eccVerifyHash(bytes, bytes.size() / 2, hash.bytes(), valid, log))
                 valid = false;
         }
-        if (valid) return true;
+        if (!valid) continue;
+        if (signer) *signer = size_t(&key - keys.publicKeys.data());
+        return true;
     }
     static constexpr const char* kinds[] = {"", "RSA", "DSA", "ECDSA"};
     if (!hasKind) {

@@ -38,7 +38,8 @@ public:
         std::vector<_qvPublicKey> publicKeys;
         std::span<const uint8_t> hmacKey;
     };
-    bool verifyValue(const Keys& keys, LogBase& log);
+    // Tells also which of the public keys it was.
+    bool verifyValue(const Keys& keys, LogBase& log, size_t* signer = nullptr);
 
 private:
     struct Method;
@@ -47,7 +48,7 @@ private:
     Reason checkInternal(const SignedReference& reference, LogBase& log);
     Reason checkExternal(const SignedReference& reference, const ExternalData* external, LogBase& log);
     bool verifyText(const Method& method, TextView canonical, const DataBuffer& signature, const Keys& keys,
-                    LogBase& log) const;
+                    LogBase& log, size_t* signer) const;
 
     SignaturePlace m_place;
     const std::string_view m_document;  // of Chile's tax authority: the part that was signed by itself

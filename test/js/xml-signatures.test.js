@@ -180,6 +180,16 @@ test('forgeries are refused', () => {
   assert.equal(verifies(forger, (checked) => checked.SetPublicKey(key)), false);
   assert.equal(verifies(forger, (checked) => checked.SetHmacKey('a shared secret', 'ascii')), false);
   assert.ok(verifies(signed, (checked) => checked.SetPublicKey(key)));
+
+  // Nor does a forger pass for somebody whose certificate he puts in.
+  const pemBody = (name) => fs.readFileSync(at(`${name}.pem`), 'utf8').replace(/-----.*-----|\n/g, '');
+  const x509 = (...names) => `<X509Data>${names.map((name) => `<X509Certificate>${pemBody(name)}</X509Certificate>`).join('')}</X509Data>`;
+  const ownKey = sign(signature(reference('#o1', [exclusive]), { keyInfo: '<KeyValue/>', object: '<Object Id="o1">pay 99</Object>' }), 'other');
+  assert.ok(verifies(ownKey));
+  assert.equal(verifies(ownKey.replace('</KeyInfo>', `${x509('rsa')}</KeyInfo>`)), false);
+  const both = load(ownKey.replace('</KeyInfo>', `${x509('rsa', 'other')}</KeyInfo>`)), certs = new StringArray();
+  assert.ok(both.VerifySignature(true) && both.GetCerts(certs));
+  assert.deepEqual([certs.Count, certs.GetString(0)], [2, pemBody('other')]);
 });
 
 test('external references find their data, and only there', () => {

@@ -209,8 +209,14 @@ bool ClsXmlDSig::verify(bool verifyReferenceDigests, LogBase& log) {
         log.LogInfo("Only the application's key is used, none of the document's.");
     } else {
         LogNull quiet;
-        if (const auto info = keyInfo(quiet))
-            KeyInfoReader(m_document.view(), getSystemCerts()).publicKeyFromKeyInfo(*info, keys.publicKeys, log);
+        // Where there are certificates, one of them must be the signer's: a key beside them could be anybody's, while
+        // GetCerts tells whom to trust.
+        std::vector<std::string> certs;
+        if (const auto info = keyInfo(quiet)) {
+            KeyInfoReader(m_document.view(), getSystemCerts()).certsFromKeyInfo(*info, certs, keys.publicKeys, log);
+            if (certs.empty())
+                KeyInfoReader(m_document.view(), getSystemCerts()).publicKeyFromKeyInfo(*info, keys.publicKeys, log);
+        }
     }
     return selected->verifyValue(keys, log);
 }
@@ -241,9 +247,16 @@ Ref<ClsXml> ClsXmlDSig::GetKeyInfo() {
 bool ClsXmlDSig::GetCerts(ClsStringArray& out) {
     MethodFrame frame(*this, "GetCert");
     std::vector<std::string> certs;
+    XmlSignature::Keys keys;
     const auto info = keyInfo(frame.log());
     const bool done =
-        info && KeyInfoReader(m_document.view(), getSystemCerts()).certsFromKeyInfo(*info, certs, frame.log());
+        info &&
+        KeyInfoReader(m_document.view(), getSystemCerts()).certsFromKeyInfo(*info, certs, keys.publicKeys, frame.log());
+    // The signer's comes first: whoever signs can put in others' certificates as well.
+    LogNull quiet;
+    size_t signer = 0;
+    if (certs.size() > 1 && signature(quiet)->verifyValue(keys, quiet, &signer))
+        std::rotate(certs.begin(), certs.begin() + ptrdiff_t(signer), certs.begin() + ptrdiff_t(signer) + 1);
     for (const std::string& cert : certs) out.appendUtf8(cert);
     return frame.finish(done);
 }
