@@ -156,6 +156,12 @@ test('a server that wants TLS before the login gets it', async (t) => {
   }
 });
 
+test('a mail that is text in no known charset keeps all its bytes', async (t) => {
+  const { made } = await startMailbox(t, [Buffer.from(mime('odd', '\x81\x90\xE9\r\n'), 'latin1'), mime('usual', '\u00CD\r\n')]), mailMan = made();
+  const mimes = ok(mailMan, mailMan.TransferMultipleMime(mailMan.GetUidls()));
+  assert.deepEqual([0, 1].map((i) => mimes.GetString(i).split('\r\n\r\n')[1].trim()), ['\x81\x90\xE9', '\u00CD']);
+});
+
 test('a connection in the clear gets no password once TLS is wanted', async (t) => {
   const server = await serve(t, () => net.createServer((socket) => {
     socket.on('error', () => {}).on('data', (data) => {

@@ -2,9 +2,12 @@
 
 #include "api/BinData.h"
 #include "api/StringArray.h"
+#include "core/Unicode.h"
 #include "mail/api/EmailBundle.h"
 #include "mail/api/MailManCall.h"
 #include "mail/email/Expression.h"
+#include "text/CharsetNames.h"
+#include "text/EncodingConvert.h"
 
 namespace quarvel {
 
@@ -20,6 +23,23 @@ std::vector<std::string> textsOf(ClsStringArray& list) {
     std::vector<std::string> copy;
     for (int i = 0; i < list.get_Count(); ++i) copy.emplace_back(list.sbAt(i)->view());
     return copy;
+}
+
+// UTF-8 where it is that, else code page 1252. Bytes that have no character there become control characters: the
+// server's copy may be deleted next.
+XString textOf(const DataBuffer& mime, LogBase& log) {
+    XString text;
+    if (isValidUtf8Text(mime.text())) {
+        text.setFromUtf8(mime.text());
+        return text;
+    }
+    DataBuffer units;
+    EncodingConvert convert;
+    convert.setErrorAction(EncodingConvert::widenByte);
+    convert.setContinues();
+    convert.EncConvert(legacyCodePage(), codepage::utf16, mime.getData(), mime.getSize(), units, log);
+    text.setFromUtf16N(reinterpret_cast<const char16_t*>(units.getData()), units.getSize() / sizeof(char16_t));
+    return text;
 }
 
 // Empty, with a word in the log, for a mail that came from elsewhere.
@@ -350,8 +370,7 @@ Ref<ClsStringArray> ClsMailMan::fetchMimes(TextView method, ClsStringArray& uidl
     const bool isWhole = call.takeEach(wanted, deletes, [&](int number, bool& isDone) {
         DataBuffer mime;
         if (!call.session.fetchSingleMime(number, mime, call.io, call.log())) return false;
-        XString text;
-        text.setFromAnsi(mime.text());
+        XString text = textOf(mime, call.log());
         auto entry = std::make_unique<StringBuffer>();
         entry->takeSb(text.getUtf8SbRw());
         list->appendSbOwned(std::move(entry));
