@@ -259,8 +259,11 @@ test('passwords protect what is written', (t) => {
     assert.equal(other.IsPasswordProtected(at('a.zip')), isProtected);
     other.OpenZip(at('a.zip'));
     assert.deepEqual([other.Encryption, other.PasswordProtect], [Encryption, PasswordProtect]);
-    other.DecryptPassword = 'wrong';
-    assert.ok(!other.VerifyPassword());
+    // The traditional protection takes one wrong password in 256 for the right one.
+    assert.ok(['wrong', 'false', 'other'].some((wrong) => {
+      other.DecryptPassword = wrong;
+      return !other.VerifyPassword();
+    }));
     assert.equal(other.FirstEntry().UnzipToString(0, 'utf-8'), null);
     fs.mkdirSync(at('out'), { recursive: true });
     fs.writeFileSync(at('out/secret'), 'an older file');
