@@ -138,7 +138,42 @@ private:
     bool m_isAround = false, m_hasExtensions = false;
 };
 
+class AroundFinder final : public XmlSax {
+public:
+    AroundFinder(std::string_view text, std::string_view tagStart, size_t place)
+        : m_text(text), m_tagStart(tagStart), m_place(place) {}
+
+    TextRange found;
+
+private:
+    bool startElement(const Element& element) override {
+        if (element.start < m_place && !element.tag.isEmptyElement &&
+            m_text.substr(element.start).starts_with(m_tagStart))
+            m_open.emplace_back(element.start, element.depth);
+        return element.start < m_place || !m_open.empty();
+    }
+
+    bool endElement(const End& end) override {
+        if (m_open.empty() || m_open.back().second != end.depth) return true;
+        const size_t start = m_open.back().first;
+        m_open.pop_back();
+        if (end.end <= m_place) return true;
+        found = {start, end.end - start};
+        return false;
+    }
+
+    const std::string_view m_text, m_tagStart;
+    const size_t m_place;
+    std::vector<std::pair<size_t, size_t>> m_open;  // start and depth
+};
+
 }  // namespace
+
+TextRange findAround(std::string_view text, std::string_view tagStart, size_t place, LogBase& log) {
+    AroundFinder finder(text, tagStart, place);
+    finder.saxParse(text, log);
+    return finder.found;
+}
 
 std::vector<SignaturePlace> locateSignatures(std::string_view text, LogBase& log) {
     Locator locator;

@@ -25,6 +25,9 @@ struct SignaturePlace {
 // All signatures, in the order in which they begin. EBICS calls them "AuthSignature".
 std::vector<SignaturePlace> locateSignatures(std::string_view text, LogBase& log);
 
+// The innermost element around a place whose tag begins so; empty when there is none.
+TextRange findAround(std::string_view text, std::string_view tagStart, size_t place, LogBase& log);
+
 // What a transform leaves out of a document, besides single elements.
 struct XmlRemoval {
     bool signatures = false;      // all in the namespace of XML signatures

@@ -20,12 +20,13 @@ bool contains(std::string_view text, std::string_view part) { return text.find(p
 // signatures inside don't know.
 std::string_view signedPart(std::string_view document, SignaturePlace& place, const CheckingProfile& profile) {
     if (!profile.isChileTax) return document;
-    const size_t start = document.rfind("<DTE ", place.element.start);
-    const size_t end = start == document.npos ? document.npos : document.find("</DTE>", start);
-    if (end == document.npos || end < place.element.end()) return document;
+    // An element, not just its text: that could begin inside a comment, and so hide what the signature covers.
+    LogNull quiet;
+    const TextRange part = findAround(document, "<DTE ", place.element.start, quiet);
+    if (part.isEmpty()) return document;
     for (TextRange* range : {&place.element, &place.signedInfo, &place.signatureValue, &place.keyInfo, &place.object})
-        if (!range->isEmpty()) range->start -= start;
-    return document.substr(start, end + 6 - start);
+        if (!range->isEmpty()) range->start -= part.start;
+    return part.in(document);
 }
 
 bool isDigest(const DataBuffer& digest, const SignedReference& reference, LogBase& log) {

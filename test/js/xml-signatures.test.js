@@ -168,11 +168,15 @@ test('forgeries are refused', () => {
     'elements before a LAU': [message, '<pay>', '<LAUx/><pay>99</pay><LAU/><pay>'],
     'an element in base64': [encoded, 'cGF5IDEw', 'cGF5<b>IDk5</b>IDEw'],
     'the Id once more in the envelope': [invoice, '<DTE', `<a>${evil}<DTE`, '</DTE>', '</DTE></a>'],
+    'an envelope that begins in CDATA': [signed, '<a>', '<a><DTE><![CDATA[www.sii.cl<DTE ><!-- ]]><item Id="i1">pay 99</item><![CDATA[ -->',
+      '<Signature', '<!-- ]]><b/><![CDATA[-->]]><Signature', '</a>', '</DTE></a>'],
     'an envelope around a whole document': [wholeInvoice, '<DTE', '<a>pay 99<DTE', '</DTE>', '</DTE></a>'],
   };
-  for (const [name, [genuine, from, to, end = '', newEnd = '']] of Object.entries(hidden)) {
+  for (const [name, [genuine, ...changes]] of Object.entries(hidden)) {
+    let forged = genuine;
+    for (let i = 0; i < changes.length; i += 2) forged = forged.replace(changes[i], changes[i + 1]);
     assert.ok(verifies(genuine), name);
-    assert.equal(verifies(genuine.replace(from, to).replace(end, newEnd)), false, name);
+    assert.equal(verifies(forged), false, name);
   }
 
   // Whoever sets a key wants no other.
