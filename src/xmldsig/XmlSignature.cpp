@@ -21,6 +21,8 @@ bool contains(std::string_view text, std::string_view part) { return text.find(p
 std::string_view signedPart(std::string_view document, SignaturePlace& place, const CheckingProfile& profile) {
     if (!profile.isChileTax) return document;
     // An element, not just its text: that could begin inside a comment, and so hide what the signature covers.
+    // What a DTD declares would hold for the part as well.
+    if (contains(document, "<!DOCTYPE")) return document;
     LogNull quiet;
     const TextRange part = findAround(document, "<DTE ", place.element.start, quiet);
     if (part.isEmpty()) return document;
@@ -155,8 +157,8 @@ XmlSignature::Reason XmlSignature::checkExternal(const SignedReference& referenc
     if (!external) return noExternalData;
     const bool hasOwnLineEnds = contains(reference.uri, documentMarker::polishEHealth);
     DataBuffer data;
-    if (!external->bytes.isEmpty()) {
-        data.borrowData(external->bytes.getData(), external->bytes.getSize());
+    if (!external->isFile) {
+        if (!external->bytes.isEmpty()) data.borrowData(external->bytes.getData(), external->bytes.getSize());
     } else if (!hasOwnLineEnds) {
         // It may be larger than the memory.
         _qvFileDataSource file;
@@ -168,9 +170,7 @@ XmlSignature::Reason XmlSignature::checkExternal(const SignedReference& referenc
         }
         if (isDigest(digest, reference, log)) return matches;
     }
-    const auto load = [&] {
-        return !data.isEmpty() || !external->bytes.isEmpty() || data.loadFileUtf8(external->path, log);
-    };
+    const auto load = [&] { return !data.isEmpty() || !external->isFile || data.loadFileUtf8(external->path, log); };
     if (hasOwnLineEnds) {
         if (!load()) return notChecked;
         StringBuffer text(data.text());
@@ -178,7 +178,7 @@ XmlSignature::Reason XmlSignature::checkExternal(const SignedReference& referenc
         data.clear();
         data.appendSb(text);
     }
-    if (!data.isEmpty() && hasDigest(data, reference, log)) return matches;
+    if ((!data.isEmpty() || !external->isFile) && hasDigest(data, reference, log)) return matches;
 
     // XML may have been signed in its canonical form.
     for (const auto& transform : reference.transforms) {

@@ -20,7 +20,8 @@ public:
     // Data from outside the document, for one reference
     struct ExternalData {
         DataBuffer bytes;
-        XString path;  // where there are no bytes
+        XString path;
+        bool isFile = false;  // the bytes may be none
     };
     enum Reason {
         matches = 0,

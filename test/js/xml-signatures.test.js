@@ -168,6 +168,7 @@ test('forgeries are refused', () => {
     'elements before a LAU': [message, '<pay>', '<LAUx/><pay>99</pay><LAU/><pay>'],
     'an element in base64': [encoded, 'cGF5IDEw', 'cGF5<b>IDk5</b>IDEw'],
     'the Id once more in the envelope': [invoice, '<DTE', `<a>${evil}<DTE`, '</DTE>', '</DTE></a>'],
+    'an attribute that a DTD adds': [signed, '<a>', '<!DOCTYPE a [<!ATTLIST item pay CDATA "99">]><a><DTE >www.sii.cl', '</a>', '</DTE></a>'],
     'an envelope that begins in CDATA': [signed, '<a>', '<a><DTE><![CDATA[www.sii.cl<DTE ><!-- ]]><item Id="i1">pay 99</item><![CDATA[ -->',
       '<Signature', '<!-- ]]><b/><![CDATA[-->]]><Signature', '</a>', '</DTE></a>'],
     'an envelope around a whole document': [wholeInvoice, '<DTE', '<a>pay 99<DTE', '</DTE>', '</DTE></a>'],
@@ -200,12 +201,12 @@ test('external references find their data, and only there', () => {
   fs.mkdirSync(at('data'), { recursive: true });
   fs.writeFileSync(at('data/list.csv'), 'tea,2\r\n');
   fs.writeFileSync(at('secret'), 'tea,2\r\n');
-  const digest = crypto.createHash('sha256').update('tea,2\r\n').digest('base64');
+  const digestOf = (data) => crypto.createHash('sha256').update(data).digest('base64'), digest = digestOf('tea,2\r\n');
   const info = `<SignedInfo xmlns="${dsig}"><CanonicalizationMethod Algorithm="${exclusive}"></CanonicalizationMethod>` +
     `<SignatureMethod Algorithm="${more}rsa-sha256"></SignatureMethod><Reference URI="URI"><DigestMethod Algorithm="${sha256}"></DigestMethod>` +
     `<DigestValue>${digest}</DigestValue></Reference></SignedInfo>`;
   const detached = (uri, method = `${more}rsa-sha256`, options = {}) => {
-    const text = info.replace('URI="URI"', `URI="${uri}"`).replace(`${more}rsa-sha256`, method);
+    const text = info.replace(digest, uri === 'empty' ? digestOf('') : digest).replace('URI="URI"', `URI="${uri}"`).replace(`${more}rsa-sha256`, method);
     const value = crypto.sign('sha256', Buffer.from(text), { key: fs.readFileSync(at('rsa.key')), ...options }).toString('base64');
     return `<Signature xmlns="${dsig}">${text}<SignatureValue>${value}</SignatureValue></Signature>`;
   };
@@ -231,6 +232,8 @@ test('external references find their data, and only there', () => {
   assert.ok(checked.SetRefDataBd(0, data) && checked.VerifyReferenceDigest(0));
   assert.ok(checked.SetRefDataFile(0, at('data/list.csv')) && checked.VerifyReferenceDigest(0));
   assert.equal(checked.SetRefDataFile(101, at('secret')), false);
+  const empty = open('empty');
+  assert.ok(empty.SetRefDataBd(0, new BinData()) && empty.VerifySignature(true), empty.LastErrorText);
   const pss = open('list.csv', 'http://www.w3.org/2007/05/xmldsig-more#sha256-rsa-MGF1',
     { padding: crypto.constants.RSA_PKCS1_PSS_PADDING, saltLength: 32 });
   pss.ExternalRefDirs = at('data');

@@ -128,6 +128,7 @@ XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
         if (const auto given = m_externalData.find({m_selector, index}); given != m_externalData.end()) {
             data = &given->second;
         } else if (findExternalFile(references[size_t(index)].uri, found.path, log)) {
+            found.isFile = true;
             data = &found;
         } else {
             log.LogError("No external data defined for this reference.");
@@ -158,12 +159,12 @@ bool ClsXmlDSig::setRefData(int index, XmlSignature::ExternalData data, LogBase&
 
 bool ClsXmlDSig::SetRefDataBd(int index, ClsBinData& data) {
     MethodFrame frame(*this, "SetRefDataBd");
-    return frame.finish(setRefData(index, {data.copy(), {}}, frame.log()));
+    return frame.finish(setRefData(index, {.bytes = data.copy(), .path = {}}, frame.log()));
 }
 
 bool ClsXmlDSig::SetRefDataFile(int index, const XString& path) {
     MethodFrame frame(*this, "SetRefDataFile");
-    return frame.finish(setRefData(index, {{}, path}, frame.log()));
+    return frame.finish(setRefData(index, {{}, path, true}, frame.log()));
 }
 
 bool ClsXmlDSig::SetRefDataSb(int index, ClsStringBuilder& text, const XString& charset) {
