@@ -143,6 +143,8 @@ test('goes through an SSH server', async (t) => {
   assert.ok(key.FromOpenSshPrivateKey(fs.readFileSync(sshd.key, 'utf8')));
   assert.ok(ssh.Connect('127.0.0.1', sshd.port) && ssh.AuthenticatePk(sshd.user, key), ssh.LastErrorText);
   imap.Port = server.port;
+  assert.ok(imap.SshOpenTunnel('127.0.0.1', sshd.port) && !imap.SshAuthenticatePw('nobody', 'wrong') && !imap.Connect('127.0.0.1'));
+  assert.match(imap.LastErrorText, /No user has logged in at the SSH server/);
   const own = () => imap.SshOpenTunnel('127.0.0.1', sshd.port) && imap.SshAuthenticatePk(sshd.user, key);
   for (const open of [() => imap.UseSsh(ssh), own]) {
     assert.ok(open(), imap.LastErrorText);

@@ -87,6 +87,9 @@ bool Socket2::sshAuthenticatePk(const XString& user, const _qvPublicKey& key, co
 // A tunnel that has ended stays, and fails what wants to go through it: nothing may go beside it unnoticed.
 bool Socket2::sshOpenChannel(const Ref<SshConnection>& tunnel, TextView host, int port,
                              const ConnectionSettings& settings, const SocketParams& io, LogBase& log) {
+    // Servers answer no request for a channel before that.
+    if (tunnel->transport() && !tunnel->transport()->isLoggedIn())
+        return fail(log, "No user has logged in at the SSH server.");
     const uint32_t closings = m_closings;
     const Ref<SshCarrier> carrier = SshCarrier::connect(tunnel, host, port, settings.connectTimeoutMs, io, log,
                                                         [this, closings] { return m_closings != closings; });
