@@ -185,7 +185,8 @@ bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const 
         const uint64_t had = m_server.proFtpd && size.bytes ? 0 : uint64_t(retrieval.restartAt);
         end.expected = *whole - std::min(had, *whole);
     }
-    if (!retrieval.begin() || !convertDataConnToSsl(channel, false, io, log)) {
+    // What was there before stays until data can come.
+    if (!convertDataConnToSsl(channel, false, io, log) || !retrieval.begin()) {
         if (channel.connection) channel.connection->sockCloseNoLog(Socket2::Closing::abortive, 100);
         m_control.settle(io, log);
         return false;

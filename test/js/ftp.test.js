@@ -250,6 +250,32 @@ test('properties answer while a task works, and stop it', async (t) => {
   assert.deepStrictEqual([filling.TaskSuccess, size], [true, 50e6], filling.ResultErrorText);
 });
 
+test('nothing is deleted behind a link', async (t) => {
+  // Mere names don't tell links from directories, nor do the facts of some servers.
+  const proftpd = await startProftpd(t), home = folderOf(t), folder = folderOf(t);
+  const other = await startServer(t, '/usr/bin/python3', (port) => ['-m', 'pyftpdlib', '-i', '127.0.0.1', '-p', port, '-d', home, '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
+  for (const [server, settings] of [[proftpd, { PreferNlst: true, AllowMlsd: false }], [{ port: other.port, home, user: 'zoe', password: 'x' }, {}]]) {
+    makeTree(server.home, { 'kept/file': '1', 'tree/inner/file': '2' });
+    fs.symlinkSync('../kept', `${server.home}/tree/link`);
+    const left = () => ['kept/file', 'tree/inner/file', 'tree/inner', 'tree/link'].filter((name) => fs.existsSync(`${server.home}/${name}`));
+    const ftp = connected(server, settings);
+    ok(ftp, ftp.ChangeRemoteDir('tree') && ftp.SyncDeleteRemote(folder));
+    assert.deepStrictEqual(left(), ['kept/file', 'tree/inner', 'tree/link']);
+    ok(ftp, ftp.DeleteTree());
+    assert.deepStrictEqual(left(), ['kept/file']);
+  }
+});
+
+test('an old listing does not tell whether a file is whole', async (t) => {
+  const folder = folderOf(t);
+  const server = await startServer(t, '/usr/bin/python3', (port) => ['-m', 'pyftpdlib', '-i', '127.0.0.1', '-p', port, '-d', folder, '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
+  fs.writeFileSync(`${folder}/a`, 'a long text');
+  const ftp = connected({ port: server.port, user: 'zoe', password: 'x' }, { AutoGetSizeForProgress: true });
+  assert.strictEqual(ftp.GetDirCount(), 1);
+  ok(ftp, ftp.PutFileFromTextData('a', 'text', 'utf-8'));
+  assert.strictEqual(ftp.GetRemoteFileTextData('a'), 'text', ftp.LastErrorText);
+});
+
 test('a server with an IPv6 address', async (t) => {
   const server = await startServer(t, '/usr/bin/python3', (port) => ['-m', 'pyftpdlib', '-i', '::1', '-p', port, '-d', folderOf(t), '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
   for (const Passive of [true, false]) {
@@ -299,9 +325,9 @@ test('who asks for TLS gets it, or no connection', async (t) => {
   assert.strictEqual(ftp.GetRemoteFileTextData('a'), 'text');
   ftp.Disconnect();
 
-  // The usual port tells how TLS begins there, not that there is none.
-  for (const [port, ssl, authTls] of [[21, false, true], [990, true, false]]) {
-    Object.assign(ftp, { Hostname: '127.0.0.254', Port: port, Ssl: true, AuthTls: false });
+  // The usual port tells how TLS begins there, not that there is none. A proxy has a port of its own.
+  for (const [port, ssl, authTls, ProxyMethod] of [[21, false, true, 0], [990, true, false, 0], [21, true, false, 2]]) {
+    Object.assign(ftp, { Hostname: '127.0.0.254', ProxyHostname: '127.0.0.254', Port: port, Ssl: true, AuthTls: false, ProxyMethod });
     assert.strictEqual(ftp.Connect(), false);
     assert.deepStrictEqual([ftp.Ssl, ftp.AuthTls], [ssl, authTls]);
   }

@@ -292,6 +292,11 @@ TEST_F(FtpScriptTest, AFileRefusedByTlsIsLeftOut) {
         EXPECT_EQ(sent.skip, last[0] == '5') << errors();
         EXPECT_TRUE(noop()) << errors();
     }
+    // A download that ends so has changed nothing here.
+    write("a", "old");
+    server.answers["RETR"] = {.first = "150 Go", .data = "", .last = "522 No session", .cutsData = true};
+    EXPECT_FALSE(downloadFile("a"));
+    EXPECT_EQ(read("a"), "old");
 }
 
 TEST_F(FtpScriptTest, AFullDiskFailsADownload) {

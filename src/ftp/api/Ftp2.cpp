@@ -218,7 +218,7 @@ void ClsFtp2::autoFixSettings(Call& call) {
             say("AutoFix: Using implicit SSL/TLS because port is 990.");
         settings.authTls = settings.authSsl = false;
         settings.ssl = true;
-    } else if (settings.port == 21 && settings.ssl) {
+    } else if (settings.port == 21 && settings.ssl && !get_ProxyMethod()) {  // a proxy has a port of its own
         say("AutoFix: Port is 21, thefore should not be implicit SSL/TLS.");
         settings.ssl = false;
         settings.authTls = !settings.authSsl;  // who wanted TLS has it

@@ -45,6 +45,7 @@ bool ClsFtp2::autoGetSizeForProgress(Call& call, const XString& name, int64_t& s
     size = -1;
     if (call.engine.settings.restartNext || !get_AutoGetSizeForProgress()) return true;
     LogContextExitor context(call.log(), "autoGetSizeForProgress");
+    const bool mayBeOld = call.engine.isDirCacheFresh();  // the file may have changed since it was listed
     size = getSize64ByName(call, name);
     if (size < 0) {
         call.log().LogInfo("Could not get size by name.");
@@ -52,7 +53,7 @@ bool ClsFtp2::autoGetSizeForProgress(Call& call, const XString& name, int64_t& s
     }
     call.engine.settings.progressMonSize = size;
     // Other listings have blocks, or what they call a size.
-    if (!call.engine.server().size && call.engine.listingFormat() != FtpListingFormat::common) size = -1;
+    if (mayBeOld || (!call.engine.server().size && call.engine.listingFormat() != FtpListingFormat::common)) size = -1;
     return true;
 }
 

@@ -135,7 +135,7 @@ namespace {
 bool deleteDirContents(const FtpWalk& walk, const std::string& folder, int depth) {
     if (depth > FtpWalk::deepest) return fail(walk.log, "The remote tree is too deep.");
     FtpListing listing;
-    if (!walk.list(listing)) return false;
+    if (!walk.listForDeletion(listing)) return false;
     for (const qvFileInfo& entry : listing.entries()) {
         if (entry.isDirectory) continue;
         if (walk.isAborted()) return false;

@@ -35,6 +35,7 @@ public:
     virtual bool beginFolder(const qvFileInfo& /*entry*/, const std::string& /*path*/) { return true; }
     // Also for one that was not entered.
     virtual void endFolder(const qvFileInfo& /*entry*/, const std::string& /*path*/) {}
+    virtual bool deletes() const { return false; }
 };
 
 // First the files of a directory, then its subdirectories, each with all that is in it. Links are passed over.
@@ -42,7 +43,8 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
     LogContextExitor context(walk.log, "downloadDir", walk.log.isVerbose());
     if (depth > FtpWalk::deepest) return fail(walk.log, "The remote tree is too deep.");
     FtpListing listing;
-    if (!walk.list(listing)) return fail(walk.log, "Failed to download directory listing");
+    if (!(visitor.deletes() ? walk.listForDeletion(listing) : walk.list(listing)))
+        return fail(walk.log, "Failed to download directory listing");
     const auto isSafe = [](const qvFileInfo& entry) { return !entry.isSymbolicLink && isPlainFtpName(entry.path); };
     for (const qvFileInfo& entry : listing.entries()) {
         if (walk.isAborted()) return false;
@@ -159,6 +161,7 @@ public:
         m_walk.log.LogData("failedPath", path);
         return false;
     }
+    bool deletes() const override { return true; }
 
 private:
     const FtpWalk& m_walk;

@@ -1,5 +1,7 @@
 #include "ftp/trees/FtpWalk.h"
 
+#include <unordered_set>
+
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -10,6 +12,30 @@ bool FtpWalk::list(FtpListing& entries) const {
     entries = engine.dirCache();
     for (int i = 0; qvFileInfo* entry = entries.at(i); ++i)
         if (!engine.probeEntry(*entry, io, log)) return false;
+    return true;
+}
+
+// Of all listings, only that of LIST shows links with every server.
+bool FtpWalk::listForDeletion(FtpListing& entries) const {
+    if (!list(entries)) return false;
+    FtpSettings& settings = engine.settings;
+    const bool cameByList = !settings.preferNlst && !(settings.allowMlsd && engine.server().mlsd);
+    if (cameByList || std::ranges::none_of(entries.entries(), &qvFileInfo::isDirectory)) return true;
+    const bool prefersNlst = std::exchange(settings.preferNlst, false);
+    const bool allowsMlsd = std::exchange(settings.allowMlsd, false);
+    StringBuffer text;
+    const bool isListed = engine.fetchDirListing("*", text, io, log);
+    settings.preferNlst = prefersNlst;
+    settings.allowMlsd = allowsMlsd;
+    if (!isListed) return fail(log, "Nobody knows which of the directories are links.");
+    std::unordered_set<std::string_view> links;
+    for (const qvFileInfo& entry : engine.dirCache().entries())
+        if (entry.isSymbolicLink) links.insert(entry.path.view());
+    for (int i = 0; qvFileInfo* entry = entries.at(i); ++i)
+        if (entry->isDirectory && links.contains(entry->path.view())) {
+            entry->isDirectory = false;
+            entry->isRegularFile = entry->isSymbolicLink = true;
+        }
     return true;
 }
 

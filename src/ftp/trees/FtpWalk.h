@@ -21,6 +21,8 @@ struct FtpWalk {
     // A listing of its own for each directory: transfers and probes fetch others meanwhile. All entries are known to be
     // directories or not.
     [[nodiscard]] bool list(FtpListing& entries) const;
+    // The same, where a link to a directory is surely no directory: nothing may be deleted behind it.
+    [[nodiscard]] bool listForDeletion(FtpListing& entries) const;
     // Into a directory and back. What is there before comes from enter.
     [[nodiscard]] bool enter(TextView name, StringBuffer& before) const;
     [[nodiscard]] bool leave(const StringBuffer& before) const;
