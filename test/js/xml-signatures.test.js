@@ -105,6 +105,8 @@ test('XmlDSig checks what a second program signed', () => {
   const checked = load(signer.getSignedXml());
   assert.ok(checked.VerifySignature(true), checked.LastErrorText);
   assert.equal(checked.NumReferences, 2);
+  for (const [other, index] of [[checked, 2], [new XmlDSig(), 0]])
+    assert.deepEqual([other.VerifyReferenceDigest(index), other.RefFailReason], [false, 3]);
 });
 
 test('XmlDSig checks each of several signatures', () => {

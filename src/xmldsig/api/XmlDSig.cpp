@@ -118,9 +118,9 @@ bool ClsXmlDSig::findExternalFile(const std::string& uri, XString& out, LogBase&
 }
 
 XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
-    m_refFailReason = XmlSignature::notChecked;
+    m_refFailReason = XmlSignature::noReference;
     XmlSignature* const selected = signature(log);
-    if (!selected) return XmlSignature::notChecked;
+    if (!selected) return XmlSignature::noReference;
     const auto& references = selected->signedInfo(log).references;
     const XmlSignature::ExternalData* data = nullptr;
     XmlSignature::ExternalData found;
