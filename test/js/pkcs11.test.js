@@ -253,3 +253,15 @@ test('a failure leaves the session as good as before', () => {
   assert.equal(token.FindCert('privateKey', '', new Cert()), false);
   ok(token, token.CloseSession());
 });
+
+test('no signature is by another EC key than the certificate\'s', () => {
+  run('openssl', 'req', '-x509', '-nodes', '-subj', '/CN=Bob', '-set_serial', '0xB004', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256',
+    '-outform', 'DER', '-keyout', file('04.pem'), '-out', file('04.cer'));
+  for (const [type, name] of [['privkey', '03.key'], ['cert', '04.cer']])
+    run('pkcs11-tool', '--module', modulePath, '-l', '-p', '12:34', '--write-object', file(name), '--type', type, '--id', '04');
+  const token = logIn(), signer = Object.assign(new Vedor2(), { HashAlgorithm: 'sha256' });
+  ok(signer, signer.SetSigningCert(bySerial(token, '04')));
+  assert.equal(signer.OpaqueSignBytes(Buffer.from('hello')).length, 0);
+  assert.match(signer.LastErrorText, /signed with another key than the certificate's/);
+  ok(token, token.CloseSession());
+});

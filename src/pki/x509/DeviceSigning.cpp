@@ -76,6 +76,18 @@ Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, c
     return Outcome::tryNext;
 }
 
+// EC keys are found by a number alone, and a token may have another key under it.
+bool isOfCertificate(const DataBuffer& signature, const DataBuffer& hash, const Certificate& certificate,
+                     LogBase& log) {
+    _qvPublicKey key;
+    LogNull quiet;
+    bool valid = true;
+    if (certificate.getCertPublicKey(key, quiet) && key.isEcc())
+        valid = key.eccKey()->eccVerifyHash(signature.bytes(), signature.getSize() / 2, hash.bytes(), valid, quiet) &&
+                valid;
+    return valid || fail(log, "The device has signed with another key than the certificate's.");
+}
+
 }  // namespace
 
 bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
@@ -92,7 +104,7 @@ bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, Data
     const auto token = certificate.pkcs11Link();
     if (outcome == Outcome::tryNext && token.session && token.keyHandle && !log.hasOption("NoPkcs11"))
         outcome = signWithToken(token, pin, hash, signature, settings, log);
-    if (outcome == Outcome::signedIt) return true;
+    if (outcome == Outcome::signedIt && isOfCertificate(signature, hash, certificate, log)) return true;
     signature.clear();
     // The key stores of Windows, which would be asked now, do not exist here.
     return outcome == Outcome::tryNext && fail(log, "Failed to sign using CNG/Crypto API.");
