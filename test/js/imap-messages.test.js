@@ -60,7 +60,8 @@ test('stores mails and gives them back, byte for byte', async (t) => {
   assert.ok(imap.FetchSingleBd(1, true, bytes), imap.LastErrorText);
   assert.equal(bytes.GetString('utf-8'), `${plain}\r\n`);
   assert.ok(imap.FetchSingleAsMimeSb(1, true, text) && text.GetAsString() === `${plain}\r\n`);
-  const read = execFileSync('curl', ['-s', '-u', `${server.user}:${server.password}`, `imap://127.0.0.1:${server.port}/INBOX;MAILINDEX=1`]);
+  const read = execFileSync('curl', ['-s', '-u', `${server.user}:${server.password}`, `imap://127.0.0.1:${server.port}/INBOX;MAILINDEX=1`],
+    { env: { ...process.env, LD_PRELOAD: '' } });
   assert.equal(read.toString(), `${plain}\r\n`);
 
   const mail = imap.FetchSingle(2, true);
