@@ -73,11 +73,11 @@ struct _qvFtp2::Retrieval {
 bool _qvFtp2::downloadToFile(TextView remotePath, TextView localPath, Download& download, const SocketParams& io,
                              LogBase& log) {
     LogContextExitor context(log, "downloadToFile", isLoud(log));
-    const bool resumes = std::exchange(settings.restartNext, false);
     download.bytesReceived = 0;
     download.skip = false;
     download.reply = {};
     if (!m_control.requireConnection(log)) return false;
+    const bool resumes = std::exchange(settings.restartNext, false);  // not before: who connects again goes on
     if (isLoud(log)) log.LogData("localFilePath", localPath);
     if (download.createLocalDirs && !ensureFileUtf8(localPath, log)) return false;
 
@@ -121,8 +121,8 @@ bool _qvFtp2::downloadToFile(TextView remotePath, TextView localPath, Download& 
 bool _qvFtp2::downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput& out, Download& download,
                                const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "downloadToOutput");
-    const bool resumes = std::exchange(settings.restartNext, false);
     if (!m_control.requireConnection(log)) return false;
+    const bool resumes = std::exchange(settings.restartNext, false);
     Retrieval retrieval{remotePath, resumes ? restartAt : 0, out, [] { return true; }};
     if (downloadToOutput2(retrieval, download, io, log)) return true;
     if (!retrieval.mayRetry) return false;

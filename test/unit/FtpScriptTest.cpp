@@ -218,6 +218,9 @@ TEST_F(FtpScriptTest, OnlyWholeDownloadsSucceed) {
 }
 
 TEST_F(FtpScriptTest, AnotherAttemptBeginsAtTheSamePlace) {
+    engine.settings.restartNext = true;
+    EXPECT_FALSE(downloadFile("a"));  // not connected
+    EXPECT_TRUE(engine.settings.restartNext);
     ASSERT_TRUE(connect()) << errors();
     write("a", "12345");
     server.answers["RETR"] = {"425 Address already in use"};
