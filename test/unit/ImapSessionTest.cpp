@@ -141,6 +141,13 @@ TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     EXPECT_EQ(xml.view(), "<idle><expunge>7</expunge></idle>");
     EXPECT_TRUE(session.idleDone(io, log));
     EXPECT_EQ(session.getMessageCount(), 21u);
+    // News are not lost with the connection.
+    ASSERT_TRUE(session.idleStart(io, log));
+    peer->arrives("* 22 EXISTS\r\n* BYE\r\n");
+    peer->closes();
+    ASSERT_TRUE(session.idleCheck(0, xml, io, log));
+    EXPECT_EQ(xml.view(), "<idle><exists>22</exists></idle>");
+    EXPECT_FALSE(session.idleCheck(0, xml, io, log));
     ASSERT_TRUE(begin({{"IDLE", "$ BAD what?\r\n"}}));
     EXPECT_FALSE(session.idleStart(io, log));
     EXPECT_TRUE(session.isConnected());

@@ -93,7 +93,8 @@ bool _qvImap::idleCheck(uint32_t waitMs, StringBuffer& xml, const SocketParams& 
                     failNoted("Failed to receive IDLE data on socket.", log);
                     closeConnection(io, log);
                 }
-                return false;
+                if (xml.endsWith("<idle>")) return false;
+                break;  // what came first counts; the next call finds out
             }
             if (hasNews || !rest || (m_isAwaited && m_isAwaited())) break;
             continue;
