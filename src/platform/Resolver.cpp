@@ -63,6 +63,8 @@ int resolveHost(const std::string& name, AddressFamily family, ResolvedHost& out
 NetworkAddress dnsServer;
 
 uint32_t queryDns(const std::string& name, DnsRecord type, std::vector<uint8_t>& answer) {
+    // The resolver would ask for what stands in front of a zero byte: another name.
+    if (name.find('\0') != name.npos) return dnsNoSuchName;
     struct __res_state state {};
     if (::res_ninit(&state) != 0) return dnsServerFailed;
     if (dnsServer.port) {

@@ -123,6 +123,9 @@ test('changed and extended mail is refused', () => {
     'another sender': text.replace('From: Ann', 'From: Eve'),
     'a second sender above': text.replace('Received: one', 'From: Eve <eve@example.com>\r\nReceived: one'),
     'a second sender with a blank': text.replace('Received: one', 'From : Eve <eve@example.com>\r\nReceived: one'),
+    'a second sender behind a lone CR': `X: a\rFrom: Eve <eve@example.com>\r\n${text}`,
+    'a second sender behind a zero byte': `From \0: Eve <eve@example.com>\r\n${text}`,
+    'a text in the header': text.replace('\r\n\r\n', '\r\nX: a\n\nPay Eve\r\n\r\n'),
     'another body': text.replace('Hello', 'Bye'),
     'more behind a zero byte': `${text}\0more`,
     'no sender signed': text.replaceAll('h=from:', 'h='),
@@ -132,7 +135,13 @@ test('changed and extended mail is refused', () => {
     assert.notEqual(JSON.parse(dkim.VerifyInfo).verified, 'yes', name);
   }
   assert.ok(dkim.DkimVerify(0, mail) && dkim.DkimVerify(1, mail));
+  assert.ok(dkim.DkimVerify(0, bytes(`From ann@example.com Thu Sep  2 13:15:00 2021\r\n${text}`)), 'from a mailbox file');
   assert.equal(dkim.DkimVerify(2, mail), false);
   assert.match(dkim.LastErrorText, /Index out of range/);
   assert.equal(dkim.DkimSign(bytes('no header end')), false);
+
+  // The key of a domain says nothing for the one above it.
+  const above = newDkim({ DkimDomain: 'com', DkimSelector: 'tea.example' }), other = bytes(`${header}\r\nHello\r\n`);
+  assert.ok(above.DkimSign(other));
+  assert.equal(above.DkimVerify(0, other), false);
 });

@@ -47,5 +47,10 @@ TEST(Dkim, AsksTheDnsForKeys) {
     settings.selector = "none";
     ASSERT_TRUE(addDkimSig("From: a@mail.test\r\n\r\nHello\r\n", settings, mail, log));
     EXPECT_FALSE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));
+    // Nobody's key is another domain's.
+    settings.selector = std::string("tea._domainkey.mail.test\0", 25);
+    settings.domain = "bank.test";
+    ASSERT_TRUE(addDkimSig("From: a@bank.test\r\n\r\nHello\r\n", settings, mail, log));
+    EXPECT_FALSE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));
     platform::dnsServer.port = 0;
 }

@@ -83,7 +83,7 @@ bool ClsDkim::addPublicKey(XString selector, XString domain, const DataBuffer& b
     selector.trim2();
     domain.trim2();
     m_publicKeys.change([&](DkimKeys& keys) {
-        keys[std::string(selector.view()) + '.' + std::string(domain.view())] = std::move(key);
+        keys[dkimKeyName(std::string(selector.view()), std::string(domain.view()))] = std::move(key);
     });
     return true;
 }
@@ -112,7 +112,7 @@ bool ClsDkim::PrefetchPublicKey(const XString& selector, const XString& domain, 
     StringBuffer text;
     const std::string selectorText(name.view()), domainText(host.view());
     if (!fetchDkimKey(selectorText, domainText, *key, text, call.log())) return call.finish(false);
-    m_publicKeys.change([&](DkimKeys& keys) { keys[selectorText + '.' + domainText] = std::move(key); });
+    m_publicKeys.change([&](DkimKeys& keys) { keys[dkimKeyName(selectorText, domainText)] = std::move(key); });
     return call.finish(true);
 }
 

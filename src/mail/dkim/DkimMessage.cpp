@@ -25,6 +25,16 @@ std::string without(std::string_view text, std::string_view characters) {
     return out;
 }
 
+bool isFieldName(std::string_view name) {
+    return !name.empty() && std::ranges::all_of(name, [](char c) { return c > ' ' && c < '\x7F'; });
+}
+
+bool hasLoneCr(std::string_view text) {
+    for (size_t at = 0; (at = text.find('\r', at)) != text.npos; ++at)
+        if (!text.substr(at).starts_with(lineEnd)) return true;
+    return false;
+}
+
 // Takes bytes up to a limit.
 class LimitedDigest {
 public:
@@ -112,6 +122,7 @@ bool DkimMessage::parse(std::string_view message) {
     if (end == message.npos) return false;
     m_body = message.substr(end + 4);
     const std::string_view header = message.substr(0, end + 2);
+    m_isUnambiguous = !hasLoneCr(header) && header.find('\0') == header.npos;
     for (size_t at = 0; at < header.size();) {
         size_t next = at;
         do {
@@ -120,6 +131,9 @@ bool DkimMessage::parse(std::string_view message) {
         const std::string_view whole = header.substr(at, next - at);
         const size_t colon = whole.find(':');
         if (colon != whole.npos) m_fields.push_back({trimmed(whole.substr(0, colon)), whole});
+        // Mailbox files have a line "From ann@example.com ..." in front of each message.
+        const bool isSeparator = at == 0 && whole.starts_with("From ");
+        if (!isSeparator && (colon == whole.npos || !isFieldName(m_fields.back().name))) m_isUnambiguous = false;
         at = next;
     }
     return true;

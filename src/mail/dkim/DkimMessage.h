@@ -22,12 +22,16 @@ public:
     };
     const std::vector<Field>& fields() const { return m_fields; }
     std::string_view body() const { return m_body; }
+    // Whether all programs find the same fields and the same body. Where a header has a line that is no field, an empty
+    // line of another kind, a lone CR or a zero byte, some see other fields behind it, or the body begin there.
+    bool isUnambiguous() const { return m_isUnambiguous; }
 
     std::vector<const Field*> named(std::string_view name) const;  // from the top
 
 private:
     std::vector<Field> m_fields;
     std::string_view m_body;
+    bool m_isUnambiguous = true;
 };
 
 // The value of a tag in a list like "v=1; a=rsa-sha256".

@@ -16,6 +16,7 @@ namespace {
 
 using Field = DkimMessage::Field;
 constexpr const char* noHeaderEnd = "Failed to find end of MIME header (double-CRLF)";
+constexpr const char* ambiguous = "The header has lines that are no fields: others may see another sender or text.";
 
 std::string without(std::string_view text, std::string_view characters) {
     std::string out(text);
@@ -185,7 +186,7 @@ struct Signature {
         report.add("selector", selector);
         log.LogInfo("Checking pre-loaded public keys...");
         log.LogData("hashKey", selector + '.' + domain);
-        if (const auto known = keys.find(selector + '.' + domain); known != keys.end()) {
+        if (const auto known = keys.find(dkimKeyName(selector, domain)); known != keys.end()) {
             log.LogInfo("Using pre-loaded public key.  No DNS lookup necessary.");
             key = known->second.get();
         } else {
@@ -225,9 +226,13 @@ struct Signature {
 
 }  // namespace
 
+std::string dkimKeyName(const std::string& selector, const std::string& domain) {
+    return (selector.empty() ? "" : selector + '.') + "_domainkey." + domain;
+}
+
 bool fetchDkimKey(const std::string& selector, const std::string& domain, _qvPublicKey& key, StringBuffer& text,
                   LogBase& log) {
-    const std::string name = (selector.empty() ? "" : selector + '.') + "_domainkey." + domain;
+    const std::string name = dkimKeyName(selector, domain);
     StringBuffer record;
     if (!domainKeyDnsLookup(name, record, log)) {
         log.LogError("Failed to DNS lookup public key.");
@@ -288,6 +293,7 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     DkimMessage parsed;
     if (!parsed.parse(message)) return fail(log, noHeaderEnd);
     if (!signature.read(parsed, "DKIM-Signature", index, keys, report, log)) return false;
+    if (!parsed.isUnambiguous()) return (fail(log, ambiguous), report.verdict(false));
 
     uint64_t limit = 0;
     if (const auto length = dkimTag(signature.tags, "l")) {
@@ -387,6 +393,7 @@ bool verifyDomainKeySignedMime(std::string_view message, int index, const DkimKe
     DkimMessage parsed;
     if (!parsed.parse(message)) return fail(log, noHeaderEnd);
     if (!signature.read(parsed, "DomainKey-Signature", index, keys, report, log)) return false;
+    if (!parsed.isUnambiguous()) return (fail(log, ambiguous), report.verdict(false));
 
     std::vector<std::string> names;
     if (const auto listed = dkimTag(signature.tags, "h")) {

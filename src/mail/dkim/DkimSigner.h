@@ -18,7 +18,9 @@ struct DkimSettings {
     std::shared_ptr<const _qvPublicKey> privateKey = {};
 };
 
-// Public keys by "selector.domain"; what is missing there is asked of the DNS.
+// Public keys by their names in the DNS; what is missing there is asked of it. A name says where the selector ends: the
+// key "tea" of mail.example.com is not the key "tea.mail" of example.com.
+std::string dkimKeyName(const std::string& selector, const std::string& domain);
 using DkimKeys = std::map<std::string, std::shared_ptr<const _qvPublicKey>>;
 
 // These replace the output by the field and the message, which ends in one line end more. A failure gives nothing.
