@@ -137,6 +137,7 @@ TEST_F(HttpRoadTest, CredentialsStayWithTheirHost) {
     options.takeCredentials(url, log);
     EXPECT_EQ(get(server.url("/x")), "200 GET /x authorization=Basic YW5uOnBAKw==");
     EXPECT_EQ(get(elsewhere("/x")), "200 GET /x");
+    EXPECT_EQ(get(elsewhere("/x").insert(7, "eve:@")), "200 GET /x authorization=Basic ZXZlOg==");
 }
 
 TEST_F(HttpRoadTest, CookiesOfARedirectGoWithTheNextRequest) {

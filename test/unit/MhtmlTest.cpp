@@ -134,6 +134,14 @@ TEST_F(MhtmlTest, StyleSheetsComeIntoThePage) {
 
     settings.styleSheets = {StringBuffer(site + "c/t.css")};
     EXPECT_NE(capture("<head></head>").find("</style>\n</head>"), std::string::npos);
+
+    // What is taken out of a sheet doesn't let the rest become the element's end.
+    settings.styleSheets.clear();
+    for (const char* css : {"</sty</style>le><img>", "</sty@import 'gone';le><img>", "<<style>/style><img>"}) {
+        source.files[site + "x.css"] = css;
+        const std::string page = capture("<link rel=stylesheet href=x.css>");
+        EXPECT_GT(page.find("</style"), page.find("<img>")) << page;
+    }
 }
 
 TEST_F(MhtmlTest, PagesWithoutEndComeToAnEnd) {

@@ -33,6 +33,11 @@ void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
         part->replaceAllOccurrences("+", "%2B");  // it stands for a blank in queries alone
         ContentCoding::urlDecodeSb(*part);
     }
+    // A URL may name a user alone: the password of another host isn't theirs.
+    if (!loginIsFor(url.host)) {
+        login.clear();
+        setPassword("", log);
+    }
     if (!name.isEmpty()) login.setFromUtf8(name);
     if (!password.isEmpty()) setPassword(password, log);
     loginHost = url.host;

@@ -50,11 +50,19 @@ void writeUrl(std::string_view url, std::string& out) {
     out.append(isPlain ? "url(" : "url(\"").append(url).append(isPlain ? ")" : "\")");
 }
 
-// Tags that a sheet has by mistake would end the element that it comes to be in.
+// Tags that a sheet has by mistake would end the element that it comes to be in. A blank keeps apart what stood around
+// them: it could be such a tag itself.
 void removeStyleTags(std::string& css) {
-    for (std::string_view tag : {"<style", "</style"})
-        for (size_t at = 0; (at = findIgnoringCase(css, tag, at)) != npos;)
-            css.erase(at, std::min(css.find('>', at), css.size() - 1) + 1 - at);
+    for (std::string_view tag : {"<style", "</style"}) {
+        std::string out;
+        size_t done = 0;
+        for (size_t at; (at = findIgnoringCase(css, tag, done)) != npos;) {
+            out.append(css, done, at - done);
+            done = std::min(css.find('>', at), css.size() - 1) + 1;
+            if (done < css.size()) out += ' ';
+        }
+        css = out.append(css, done);
+    }
 }
 
 std::string textOf(const CaptureSource::Answer& answer, LogBase& log) {
@@ -117,6 +125,7 @@ std::string CaptureDocument::rewriteStyle(std::string_view css, const CapturePla
                 if (end == npos) break;
                 const std::string_view media = trim(css.substr(at + start + size, end - at - start - size));
                 copyTo(at);
+                if (!trim(css.substr(declaration, at - declaration)).empty()) out += ' ';  // as where tags were
                 done = at = declaration = end + 1;
                 const Target target = resolve(reference, place);
                 log.LogData("importedStyle", QuarvelUrl::forLog(target.location));
