@@ -111,6 +111,8 @@ test('DomainKeys are signed and checked as others do', () => {
           Headers => $s->headers, Domain => 'example.com', Selector => 'tea')); return 0; });
       $signer->PRINT($mail); $signer->CLOSE; print join("\\r\\n", map { $_->as_string } $signer->signatures), "\\r\\n", $mail;`, `${header}\r\nHello  world\r\n`);
     assert.ok(dkim.DomainKeyVerify(0, bytes(theirs)), `${canon}\n${theirs}\n${dkim.LastErrorText}`);
+    for (const place of ['DomainKey-Signature:', 'From:'])
+      assert.equal(dkim.DomainKeyVerify(0, bytes(String(theirs).replace(place, `From: Eve <eve@example.com>\r\n${place}`))), false, place);
   }
 });
 

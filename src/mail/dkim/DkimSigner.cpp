@@ -37,6 +37,13 @@ std::string base64(const DataBuffer& bytes) {
     return std::string(text.view());
 }
 
+// Of several senders, readers show the first: nobody may have signed that one.
+constexpr const char* moreSenders = "There are more senders than were signed.";
+size_t countSenders(const std::vector<std::string>& names) {
+    return size_t(
+        std::ranges::count_if(names, [](const std::string& name) { return equalIgnoringCase(name, "from"); }));
+}
+
 int hashOf(std::string_view algorithm) {
     return algorithm.find("256") != algorithm.npos ? HashId::sha256 : HashId::sha1;
 }
@@ -307,13 +314,9 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     if (!names) return fail(log, "Missing DKIM-Signature 'h' sub-header.");
     report.add("signedHeaders", *names);
 
-    // A second sender above the signed one would be the one that readers show.
-    const auto list = splitFieldNames(*names);
-    const size_t numFrom =
-        size_t(std::ranges::count_if(list, [](const std::string& name) { return equalIgnoringCase(name, "from"); }));
+    const size_t numFrom = countSenders(splitFieldNames(*names));
     if (numFrom == 0) return (fail(log, "The sender is not signed."), report.verdict(false));
-    if (parsed.named("From").size() > numFrom)
-        return (fail(log, "There are more senders than were signed."), report.verdict(false));
+    if (parsed.named("From").size() > numFrom) return (fail(log, moreSenders), report.verdict(false));
 
     const std::string& form = signature.canonicalization;
     const bool isRelaxed = form.starts_with("relaxed"), isBodyRelaxed = form.ends_with("/relaxed");
@@ -410,6 +413,9 @@ bool verifyDomainKeySignedMime(std::string_view message, int index, const DkimKe
         }
         report.add("signedHeaders", all);
     }
+    // Here a signature may be about the field "Sender" alone.
+    if (parsed.named("From").size() > std::max<size_t>(countSenders(names), 1))
+        return (fail(log, moreSenders), report.verdict(false));
     const auto form =
         equalIgnoringCase(signature.canonicalization, "simple") ? DomainKeyForm::simple : DomainKeyForm::nofws;
     const int hashId = signature.algorithm.ends_with("-sha256") ? HashId::sha256 : HashId::sha1;
