@@ -129,6 +129,20 @@ TEST_F(CmsCheck, ReportsNobodyWhoDidNotSign) {
     FAIL();
 }
 
+// Both are signed alike: the signature of one message fits another one, whose content is the attributes of the first.
+TEST_F(CmsCheck, RefusesSignedAttributesAsContent) {
+    sign("ada");
+    ASSERT_TRUE(check(bytes("message.der"), &text));
+    const DataBuffer signature(message.signedData()->signers[0].signature);
+    const std::string attributes(message.signedData()->signers[0].signedAttributes.text());
+    for (const char* end : {"", "\n"}) {
+        write("text", attributes + end);
+        sign("ada", "-nodetach -noattr");
+        EXPECT_EQ(check(bytes("message.der")), *end != 0);
+        EXPECT_EQ(message.signedData()->signers[0].signature.equals(signature), !*end);
+    }
+}
+
 TEST_F(CmsCheck, RefusesTheSignatureOfAnotherKey) {
     // Two of one name and one serial number
     issue("mallory", "-newkey rsa:2048", "-set_serial 77 -subj /CN=bob");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/ByteReader.h"
+#include "crypto/asn1/DerReader.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/DsaEngine.h"
 #include "crypto/pk/RsaEngine.h"
@@ -45,19 +47,42 @@ bool ContentDigests::start(int hashId, LogBase& log) {
 }
 
 bool ContentDigests::digestAll(_qvDataSource& content, const _qvIoParams& io, LogBase& log) {
+    constexpr size_t startSize = 64;
     std::vector<uint8_t> buffer(65536);
-    uint64_t total = 0;
     for (bool end = content.endOfStream(); !end;) {
         size_t count = 0;
         if (!content.readSource(buffer.data(), buffer.size(), count, end, io, 0, log))
             return fail(log, "Failed to read the content that was signed.");
         for (Running& each : m_running) each.digest->update(buffer.data(), count);
-        total += count;
+        m_start.append(buffer.data(), std::min(count, startSize - m_start.getSize()));
+        m_total += count;
         if (io.monitor() && io.monitor()->consumeProgress(int64_t(count), log)) return false;
     }
     for (Running& each : m_running) each.digest->final(each.result);
-    log.LogDataInt64("numBytesDigested", int64_t(total));
+    log.LogDataInt64("numBytesDigested", int64_t(m_total));
     return true;
+}
+
+// Whether the content is a SET of attributes, from its first octet to its last.
+bool ContentDigests::contentIsAttributes() const {
+    ByteReader in(m_start.bytes());
+    const auto readHeader = [&](uint8_t tag, uint64_t& length) {
+        uint8_t octet = 0;
+        if (!in.expect({tag}) || !in.u8(octet)) return false;
+        length = octet;
+        if (octet <= 0x80) return true;
+        length = 0;
+        for (int count = octet & 0x7F; count > 0; --count) {
+            if (!in.u8(octet)) return false;
+            length = length << 8 | octet;
+        }
+        return true;
+    };
+    uint64_t length = 0;
+    Bytes oid;
+    return readHeader(DerTag::set, length) && length == m_total - (m_start.getSize() - in.left()) &&
+           readHeader(DerTag::sequence, length) && readHeader(DerTag::oid, length) && in.bytes(length, oid) &&
+           in.expect({DerTag::set});
 }
 
 ContentDigests::Bytes ContentDigests::of(int hashId) const {
@@ -110,9 +135,11 @@ bool SignatureCheck::contentFits(const SignerInfo& signer) {
     m_log.LogDataSb("signerDigestAlgOid", signer.digestOid);
     m_log.LogDataInt64("messageDigestSize", int64_t(signer.messageDigest.getSize()));
     if (signer.messageDigest.isEmpty()) {
-        // Without signed attributes the signature itself is about the content.
-        if (signer.signedAttributes.isEmpty()) return true;
-        return fail(m_log, "SignerInfo message digest is empty.");
+        if (!signer.signedAttributes.isEmpty()) return fail(m_log, "SignerInfo message digest is empty.");
+        // Without signed attributes the signature itself is about the content. So whoever takes the attributes out of
+        // somebody's message could pass them off as a content that he signed.
+        return !m_digests.contentIsAttributes() ||
+               fail(m_log, "The content is the signed attributes of another message.");
     }
     const int hashId = hashOidToId(signer.digestOid);
     const Bytes computed = m_digests.of(hashId);

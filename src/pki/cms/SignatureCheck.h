@@ -16,6 +16,7 @@ public:
     bool start(int hashId, LogBase& log);  // false when it runs already, or isn't known
     bool digestAll(_qvDataSource& content, const _qvIoParams& io, LogBase& log);
     Bytes of(int hashId) const;  // empty for one that was never started
+    bool contentIsAttributes() const;
 
 private:
     struct Running {
@@ -24,6 +25,8 @@ private:
         uint8_t result[Digest::maxDigestSize];
     };
     std::vector<Running> m_running;
+    DataBuffer m_start;  // of the content
+    uint64_t m_total = 0;
 };
 
 // One check of signed data: who signed, and whether the content is what was signed.
