@@ -111,6 +111,8 @@ test('hashes and signatures go in and out as text', () => {
   fails(dsa, dsa.Verify(), 'No signature has been set.');
   assert.ok(dsa.SignHash());
   const signature = dsa.GetEncodedSignature('base64');
+  dsa.Signature = Buffer.concat([dsa.Signature, Buffer.alloc(1)]);
+  fails(dsa, dsa.Verify(), 'holds more than its two numbers');
   dsa.Signature = Buffer.alloc(0);
   assert.ok(dsa.SetEncodedSignature('base64', signature) && dsa.Verify());
   assert.ok(dsa.SetEncodedHash('hex', '01112233445566778899AABBCCDDEEFF00112233'));

@@ -93,7 +93,18 @@ test('forged tokens are refused', () => {
   const good = signed({ alg: 'HS256' }, claims, 'secret');
   const [header, content, signature] = good.split('.');
   assert.equal(jwt.VerifyJwt(good, 'secret'), '{"admin":true}');
+  const certificate = '-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE-----\n';
+  // The same signature, written otherwise. In reverse order this one is a number above the modulus.
+  const rewritten = (change, suits = () => true) => {
+    for (let i = 0; ; i++) {
+      const parts = signed({ alg: 'RS256' }, { i }, pair.privateKey).split('.'), bytes = Buffer.from(parts[2], 'base64url');
+      if (suits(bytes)) return [parts[0], parts[1], change(bytes).toString('base64url')].join('.');
+    }
+  };
   const refused = [
+    [rewritten((bytes) => Buffer.concat([Buffer.alloc(1), bytes])), keys.publicKey, /signature of the token is wrong/],
+    [rewritten((bytes) => bytes.reverse(), (bytes) => bytes.at(-1) === 255), keys.publicKey, /signature of the token is wrong/],
+    [signed({ alg: 'HS256' }, claims, certificate), certificate, /A public key is no secret/],
     [`${part({ alg: 'none' })}.${content}.`, 'secret', /algorithm of the token is not supported/],
     [`${part({ alg: 'none' })}.${content}.`, keys.publicKey, /algorithm of the token is not supported/],
     [signed({ alg: 'HS256' }, claims, pem), keys.publicKey, /takes a secret, not a key/],

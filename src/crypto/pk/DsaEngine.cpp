@@ -280,13 +280,16 @@ bool dsaVerifyHashRaw(const mp_int& r, const mp_int& s, Bytes hash, const dsa_ke
 bool dsaVerifyDerSig(Bytes signature, Bytes hash, const dsa_key& key, bool& valid, LogBase& log) {
     valid = false;
     if (signature.empty() || hash.empty()) return fail(log, "null input to DSA verify");
-    const auto root = DecodeToAsn(signature, nullptr, log);
+    size_t size = 0;
+    const auto root = DecodeToAsn(signature, &size, log);
     if (!root) return fail(log, "Failed to ASN.1 decode DSA signature");
     const Asn1 *first = root->getAsnPart(0), *second = root->getAsnPart(1);
     if (!first) return fail(log, "ASN.1 structure is invalid (1)");
     if (!first->isInteger()) return fail(log, "ASN.1 structure is invalid (2)");
     if (!second) return fail(log, "ASN.1 structure is invalid (3)");
     if (!second->isInteger()) return fail(log, "ASN.1 structure is invalid (4)");
+    if (!root->isSequence() || root->numAsnParts() != 2 || size != signature.size())
+        return fail(log, "The DSA signature holds more than its two numbers.");
     MpInt r, s;
     mpIntFromBytes(first->content(), r);
     mpIntFromBytes(second->content(), s);

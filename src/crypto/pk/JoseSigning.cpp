@@ -65,7 +65,8 @@ bool fits(const SigningAlgorithm& algorithm, const JoseKey& key, LogBase& log) {
         if (key.secret.empty()) return fail(log, "An empty secret protects nothing.");
         // Who gives a public key for a secret would believe whoever knows that key.
         const std::string_view text(reinterpret_cast<const char*>(key.secret.data()), key.secret.size());
-        return text.find("-----BEGIN ") == text.npos || text.find("PUBLIC KEY-----") == text.npos ||
+        return text.find("-----BEGIN ") == text.npos ||
+               (text.find("PUBLIC KEY-----") == text.npos && text.find("CERTIFICATE-----") == text.npos) ||
                fail(log, "A public key is no secret.");
     }
     if (!key.key) return fail(log, "This algorithm takes a key, not a secret.");
@@ -106,12 +107,10 @@ bool check(const SigningAlgorithm& algorithm, const JoseKey& key, std::string_vi
         return ed25519Verify(signature.bytes(), bytesOf(text), key.key->ed25519Key()->publicKey.bytes());
     DataBuffer hash;
     doHashToDb(text.data(), text.size(), hash, algorithm.hashId);
-    if (algorithm.scheme == Scheme::rsa) {
-        bool unused = false;
-        return Rsa2::verifyHashReportOnly(signature.bytes(), hash.bytes(), *key.key->rsaKey(), RsaHalf::publicKey,
-                                          valid, unused, {.hashId = algorithm.hashId}, log) &&
-               valid;
-    }
+    // One way to write it: no zeros in front, and not in reverse order, which other signatures may have.
+    if (algorithm.scheme == Scheme::rsa)
+        return signature.getSize() == key.key->rsaKey()->getModulusByteLen() &&
+               Rsa2::verifyHashSsh(signature.bytes(), hash.bytes(), *key.key->rsaKey(), valid, log) && valid;
     return signature.getSize() == 2 * algorithm.numberSize &&
            key.key->eccKey()->eccVerifyHash(signature.bytes(), algorithm.numberSize, hash.bytes(), valid, log) && valid;
 }
