@@ -7,7 +7,7 @@ const { spawn } = require('node:child_process');
 const { once } = require('node:events');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { Cert, Socket, TrustedRoots } = require('../..');
+const { Cert, Ftp2, Imap, MailMan, Socket, TrustedRoots } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -86,6 +86,26 @@ test('a session goes on with the next connection, and is checked like a new one'
     socket.RequireSslCertVerify = true;
     assert.equal(socket.Connect('localhost', port, true, 5000), trusted);
     assert.equal(socket.ConnectFailReason, trusted ? 0 : 106);
+  }
+});
+
+test('a certificate that was only looked at is not trusted from then on', async (t) => {
+  const cert = read('unknown.pem') + read('stranger.pem'), key = read('unknown.key');
+  const greet = (text) => serve(t, ({ cert, key, text }) => tls.createServer({ cert, key },
+    (socket) => (socket.on('error', () => {}).resume(), socket.write(text))), { cert, key, text });
+  const [imap, ftp, mailMan] = [new Imap(), new Ftp2(), new MailMan()];
+  for (const [client, greeting, settings, connect, look] of [
+    [imap, '* OK\r\n', (Port) => ({ Port, Ssl: true }), () => imap.Connect('localhost'), () => imap.GetSslServerCert()],
+    [ftp, '220 Hi\r\n', (Port) => ({ Port, Ssl: true, Hostname: 'localhost' }), () => ftp.ConnectOnly(), () => ftp.GetSslServerCert()],
+    [mailMan, '+OK\r\n', (MailPort) => ({ MailPort, PopSsl: true, MailHost: 'localhost' }), () => mailMan.Pop3Connect(), () => mailMan.GetPop3SslServerCert()],
+  ]) {
+    Object.assign(client, settings((await greet(greeting)).port), { RequireSslCertVerify: false });
+    ok(client, connect());
+    assert.ok(look());
+    client.RequireSslCertVerify = true;
+    client.Disconnect?.() ?? client.Pop3EndSessionNoQuit();
+    assert.equal(connect(), false, client.constructor.name);
+    assert.match(client.LastErrorText, /certificate verification failed/);
   }
 });
 

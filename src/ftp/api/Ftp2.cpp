@@ -163,7 +163,8 @@ bool ClsFtp2::SetOption(const XString& option) {
 Ref<ClsCert> ClsFtp2::GetSslServerCert() {
     MethodFrame frame(*this, "GetSslServerCert", MethodFrame::waiting);
     const Ref<Socket2> connection = m_engine.controlConnection();
-    const Ref<SystemCerts> store = getSystemCerts();
+    // What a peer showed must not become what this object trusts.
+    const Ref<SystemCerts> store = makeRef<SystemCerts>(getSystemCerts(), CertificateIndex());
     if (!connection) frame.log().LogError("Must be connected to get the server cert.");
     const Ref<Certificate> found = connection ? connection->getRemoteServerCerts(store.get(), frame.log()) : nullptr;
     if (!found) frame.log().LogError("Failed to get remote server cert.");

@@ -167,7 +167,8 @@ bool ClsImap::UseCertVault(ClsXmlCertVault& vault) {
 Ref<ClsCert> ClsImap::GetSslServerCert() {
     MethodFrame frame(*this, "GetSslServerCert", MethodFrame::waiting);
     const Ref<Socket2> connection = m_session.connection();
-    const Ref<SystemCerts> store = getSystemCerts();
+    // What a peer showed must not become what this object trusts.
+    const Ref<SystemCerts> store = makeRef<SystemCerts>(getSystemCerts(), CertificateIndex());
     const Ref<Certificate> found = connection ? connection->getRemoteServerCerts(store.get(), frame.log()) : nullptr;
     if (!found) {
         frame.log().LogInfo("No SSL server certificate.  Check to make sure the connection was SSL.");

@@ -171,7 +171,8 @@ bool ClsMailMan::VerifySmtpLogin(ProgressEvent* progress) { return verifySmtp("V
 
 Ref<ClsCert> ClsMailMan::getServerCert(TextView method, Socket2& connection) {
     MethodFrame frame(*this, method);
-    const Ref<SystemCerts> store = getSystemCerts();
+    // What a peer showed must not become what this object trusts.
+    const Ref<SystemCerts> store = makeRef<SystemCerts>(getSystemCerts(), CertificateIndex());
     Ref<Certificate> shown = connection.getRemoteServerCerts(store.get(), frame.log());
     Ref<ClsCert> cert = shown ? ClsCert::createFromCert(std::move(shown), frame.log()) : nullptr;
     if (cert) cert->setSystemCerts(store);
