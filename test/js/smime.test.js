@@ -263,6 +263,19 @@ test('forgeries are found', () => {
   assert.equal(broken.UnwrapSecurity(), false);
   assert.equal(broken.GetHeaderField('X-Decrypted'), 'no');
 
+  // An authority stamps the digest of whatever it gets: so it has signed nobody's letter.
+  openssl('req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-keyout', 'tsa.key', '-out', 'tsa.pem', '-CA', 'ca.pem',
+    '-CAkey', 'ca.key', '-addext', 'basicConstraints=critical,CA:FALSE', '-addext', 'extendedKeyUsage=critical,timeStamping');
+  fs.writeFileSync(at('tsa.cnf'), `[tsa]\nserial=${at('serial')}\nsigner_digest=sha256\ndefault_policy=1.2.3\ndigests=sha256\n`);
+  fs.writeFileSync(at('content'), 'Content-Type: text/plain\r\n\r\nPay 1000');
+  openssl('ts', '-query', '-data', 'content', '-sha256', '-cert', '-out', 'query');
+  openssl('ts', '-reply', '-config', 'tsa.cnf', '-section', 'tsa', '-queryfile', 'query', '-signer', 'tsa.pem', '-inkey', 'tsa.key', '-token_out', '-out', 'token');
+  const stamped = load(Buffer.from(`Content-Type: multipart/signed; protocol="application/pkcs7-signature"; boundary=b\r\n\r\n--b\r\n${
+    fs.readFileSync(at('content'))}\r\n--b\r\nContent-Type: application/pkcs7-signature\r\nContent-Transfer-Encoding: base64\r\n\r\n${
+    fs.readFileSync(at('token')).toString('base64')}\r\n--b--\r\n`));
+  stamped.SetVerifyCert(certOf('ca', false));
+  assert.deepEqual([stamped.Verify(), stamped.NumSignerCerts], [false, 0]);
+
   // Who is expected to sign
   for (const [name, good] of [['zoe', true], ['ca', true], ['bob', false]]) {
     const mime = load(Buffer.from(mail, 'latin1'));

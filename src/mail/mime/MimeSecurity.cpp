@@ -123,6 +123,9 @@ private:
     // What is signed has CR LF at its line ends (RFC 8551, 3.1.1). It may have lost them on its way, and some programs
     // sign what has others.
     bool isSignatureOf(Pkcs7& message, std::string_view content) {
+        // Anybody gets a time stamp for any text: its authority has not signed that.
+        if (message.signedData()->contentTypeOid.equals(CmsOid::tstInfo))
+            return fail(m_log, "A time stamp is no signature of a message.");
         auto verify = [&](std::string_view text) {
             _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
             return message.verifyDetachedSignature(source, m_cades, nullptr, m_log);
