@@ -143,6 +143,7 @@ TEST_F(MhtmlUnpackTest, DirectModeStaysInItsDirectory) {
         {"/etc/a+b.gif", "etc/a+b.gif"},  {"../a.gif", nullptr},
         {"img\\..\\..\\a.gif", nullptr},  {"%2e%2e/a.gif", nullptr},
         {"http://a.test/a.gif", nullptr}, {"", nullptr},
+        {"./page.html", nullptr},
     };
     for (auto& test : cases) {
         SCOPED_TRACE(test.location);

@@ -267,8 +267,14 @@ bool MhtmlUnpack::placeOf(const PartLink& part, XString& path, LogBase& log) con
     location.replaceChar('\\', '/');
     while (location.charAt(0) == '/') location.removeChunk(0, 1);
     if (location.isEmpty()) return fail(log, "content location is empty.");
-    return FileSys::combineInside(unpackDir, location, path) ||
-           fail(log, "Content-Location leads out of the unpack directory.");
+    if (!FileSys::combineInside(unpackDir, location, path))
+        return fail(log, "Content-Location leads out of the unpack directory.");
+    XString page, own;
+    FileSys::resolvePath(unpackDir, htmlFilename, page);
+    FileSys::getFullPathname(page, page);
+    FileSys::getFullPathname(path, own);
+    return !writeHtmlFile || own.view() != page.view() ||
+           fail(log, "Content-Location is the name of the HTML file. Choose another one for that.");
 }
 
 }  // namespace quarvel
