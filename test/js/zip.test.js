@@ -125,6 +125,14 @@ test('Zip opens what others write, and finds entries', (t) => {
   }
   assert.ok(!zip.OpenZip(at('none.zip')));
   assert.ok(!zip.HasZipFormatErrors);
+
+  // Who overlooks the failure doesn't lose the file.
+  fs.writeFileSync(at('damaged.zip'), 'PK...');
+  assert.ok(!zip.OpenZip(at('damaged.zip')));
+  zip.AppendString('a', 'b');
+  assert.ok(!zip.WriteZip() && !zip.WriteZipAndClose());
+  assert.equal(fs.readFileSync(at('damaged.zip'), 'utf8'), 'PK...');
+  assert.ok(zip.NewZip(at('damaged.zip')) && zip.WriteZip(), zip.LastErrorText);
 });
 
 test('an entry changes its name, time, comment and content', (t) => {

@@ -11,6 +11,7 @@ void ZipArchive::resetArchive() {
     CritSecExitor lock(*m_system);
     m_system->clearZipSystem();
     m_openedAsZip64 = false;
+    m_unopenedPath.clear();
 }
 
 void ZipArchive::newZip(TextView path) {
@@ -24,8 +25,11 @@ bool ZipArchive::openZip(TextView path, bool keepEntries, const _qvIoParams& io,
     if (!keepEntries) newZip(path);
     m_hasFormatErrors = false;
     const auto data = std::make_shared<MemoryData>();
-    return data->setDataFromFileUtf8(path, log) &&
-           openFromMemData(data, keepEntries ? Opening::added : Opening::anew, io, log);
+    if (data->setDataFromFileUtf8(path, log) &&
+        openFromMemData(data, keepEntries ? Opening::added : Opening::anew, io, log))
+        return true;
+    if (!keepEntries) m_unopenedPath.setFromUtf8(path);
+    return false;
 }
 
 bool ZipArchive::openZipFromMemory(std::span<const uint8_t> bytes, const _qvIoParams& io, LogBase& log) {

@@ -79,6 +79,7 @@ private:
 
     Ref<ZipSystem> m_system;
     bool m_openedAsZip64 = false;
+    XString m_unopenedPath;  // where the last opening failed; what is there isn't replaced
     std::atomic<bool> m_hasFormatErrors{false};
 };
 

@@ -122,6 +122,8 @@ bool ZipArchive::writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase
 bool ZipArchive::writeZipToFile(const _qvIoParams& io, LogBase& log) {
     const XString path = m_system->settings.read([](auto& settings) { return settings.fileName; });
     log.LogDataX("targetZipPath", path);
+    if (!path.isEmpty() && path.view() == m_unopenedPath.view() && FileSys::checkFileExists(path, log))
+        return fail(log, "This file could not be opened, and is not replaced. NewZip begins a new one in its place.");
     if (!ensureFileUtf8(path, log)) return fail(log, "Error in auto-creating directories to target zip path.");
     FileReplacement file;
     if (!file.begin(path, log)) return fail(log, "Failed to create output file.");
