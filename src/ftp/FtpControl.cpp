@@ -15,14 +15,13 @@ constexpr size_t longestReply = 4 << 20;
 constexpr int mostUnexpected = 1000;  // lines that nobody asked for
 constexpr uint32_t keepAliveMs = 60000;
 
-// "PASS" or "ACCT", where the line begins with one of them; else nothing.
+// The line up to its "PASS" or "ACCT", where it is one that sends a secret; else nothing.
 std::string_view secretCommand(std::string_view line) {
-    for (const std::string_view word : {"PASS", "ACCT"}) {
-        const size_t start = std::min(line.find_first_not_of(" \t"), line.size());
-        const std::string_view rest = line.substr(start);
-        if (StringBuffer(rest.substr(0, 4)).equalsNoCase(word) &&
-            (rest.size() == 4 || rest[4] == ' ' || rest[4] == '\t'))
-            return rest.substr(0, 4);
+    for (size_t start = 0, end; (start = line.find_first_not_of(" \t", start)) != line.npos; start = end) {
+        end = std::min(line.find_first_of(" \t", start), line.size());
+        const StringBuffer word(line.substr(start, end - start));
+        if (word.equalsNoCase("PASS") || word.equalsNoCase("ACCT")) return line.substr(0, end);
+        if (!word.equalsNoCase("QUOTE")) break;  // which some write before a line that is given whole
     }
     return {};
 }

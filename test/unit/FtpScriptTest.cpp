@@ -79,6 +79,7 @@ TEST_F(FtpScriptTest, SecretsStayOutOfAllLogs) {
     log.setVerbose(true);
     ASSERT_TRUE(connect()) << errors();
     EXPECT_TRUE(engine.quote("  pass s3cret \r\n", io, log));
+    EXPECT_TRUE(engine.quote("Quote pass s3cret", io, log));
     EXPECT_TRUE(has(server.heard(), "USER zoe\nPASS s3cret\nACCT 4711\n"));
     StringBuffer session;
     engine.getSessionLog(session);
