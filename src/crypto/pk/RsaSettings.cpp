@@ -126,7 +126,8 @@ bool rsaVerifyData(const DataBuffer& data, const DataBuffer& signature, TextView
     const int named = hashNameToIdLenient(hashName);
     if (log.isVerbose()) log.LogDataLong("hashAlg", named);
     if (verifyData(data, signature, named, key, settings, log)) return true;
-    for (int hashId : {HashId::sha256, HashId::sha1, HashId::sha512, HashId::sha384, HashId::md5, HashId::none}) {
+    // Not without one: a signature of a text would then be one of the text's digest, too.
+    for (int hashId : {HashId::sha256, HashId::sha1, HashId::sha512, HashId::sha384, HashId::md5}) {
         LogNull quiet;
         if (hashId == named || !verifyData(data, signature, hashId, key, settings, quiet)) continue;
         StringBuffer name;
