@@ -104,9 +104,9 @@ test('signatures are checked by the host, and the other way round', () => {
     }
   const rsa = rsaWith({}), signature = rsa.SignBytes(message, 'sha256');
   assert.ok(rsa.VerifyBytes(message, 'sha1', signature));
+  assert.match(rsa.LastErrorText, /Discovered the needed hash[\s\S]*SHA-256/);
   // It is no signature of the message's digest.
   assert.ok(!rsa.VerifyBytes(crypto.createHash('sha256').update(message).digest(), 'sha256', signature));
-  assert.match(rsa.LastErrorText, /Discovered the needed hash[\s\S]*SHA-256/);
   rsa.LittleEndian = true;
   assert.deepEqual(rsa.SignBytes(message, 'sha256').reverse(), signature);
   assert.ok(rsa.VerifyBytes(message, 'sha256', signature) && rsa.VerifyBytes(message, 'sha256', Buffer.from(signature).reverse()));
