@@ -133,6 +133,20 @@ test('a service account\'s certificate gives an access token', async (t) => {
   assert.equal(http.G_SvcOauthAccessToken2(claims, 3600, cert), null);
 });
 
+test('a kept connection gives nobody the login of another', async (t) => {
+  const { port } = await serve(t, (tls) => https.createServer(tls, ({ url, headers: { authorization } }, answer) => {
+    const asks = url !== '/' && !authorization;
+    answer.writeHead(asks ? 401 : 200, asks ? { 'WWW-Authenticate': 'Basic realm="x"', Connection: url === '/close' ? 'close' : 'keep-alive' } : {});
+    answer.end(authorization ?? 'nobody');
+  }), { key: fs.readFileSync(certificate('server.key'), 'utf8'), cert: fs.readFileSync(certificate('server.pem'), 'utf8') });
+  for (const page of ['login', 'close']) {
+    const http = Object.assign(new Http(), { RequireSslCertVerify: false, DigestAuth: true });
+    const asked = [['', '', ''], ['zoe', 's3cret', page], ['', '', ''], ['bob', 'other', '']].map(([Login, Password, path]) =>
+      Object.assign(http, { Login, Password }).QuickGetStr(`https://localhost:${port}/${path}`));
+    assert.deepEqual(asked, ['nobody', `Basic ${btoa('zoe:s3cret')}`, 'nobody', 'nobody'], page);
+  }
+});
+
 test('a sign-in to SharePoint leaves a cookie for later requests', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     request.resume();

@@ -36,6 +36,8 @@ TEST_F(Cookies, GoBackWhereTheyBelong) {
     const std::tuple<const char*, const char*, bool, const char*> cases[] = {
         {"www.shop.test", "/x/y", true, "a=1; b=2; c=3; d="},
         {"www.shop.test", "/x/y", false, "b=2; c=3; d="},
+        {"www.shop.test", "/x?y", true, "a=1; b=2; c=3; d="},
+        {"www.shop.test", "/xy", true, "b=2; c=3; d="},
         {"WWW.shop.test", "/z", true, "b=2; c=3; d="},
         {"shop.test", "/x", true, "a=1; b=2"},
         {"notshop.test", "/x", true, ""},

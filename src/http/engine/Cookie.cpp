@@ -33,11 +33,18 @@ bool isInDomain(std::string_view host, std::string_view domain) {
     return host[at - 1] == '.' && equalIgnoringCase(host.substr(at), domain);
 }
 
+// A path belongs to itself and to those below it: "/shop" has no say over "/shopping".
+bool isBelow(std::string_view path, std::string_view folder) {
+    if (!path.starts_with(folder)) return false;
+    return folder.empty() || folder.ends_with('/') || path.size() == folder.size() ||
+           std::string_view("/?").find(path[folder.size()]) != std::string_view::npos;
+}
+
 bool cookieMatches(const _qvCookie& cookie, TextView hostName, TextView path) {
     StringBuffer host(hostName);
     normalizeCookieDomain(host);
     if (!isInDomain(host.view(), withoutDot(cookie.domain))) return false;
-    return path.isNone() || cookie.path.isEmpty() || path.view().starts_with(cookie.path.view());
+    return path.isNone() || isBelow(path.view(), cookie.path.view());
 }
 
 }  // namespace

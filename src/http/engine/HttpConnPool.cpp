@@ -54,6 +54,7 @@ HttpConnPool::Lease HttpConnPool::findAddHttpConn(const HttpConnectionRc::Demand
         m_connections.push_back(found);
         if (demands.route.tls) found->tlsSession = findRecentTlsSession(demands.route);
     }
+    found->setUser(demands);
     // A Digest answer holds for one request.
     if (found->authorization.beginsWithNoCase("Digest")) found->authorization.clear();
     found->isInUse = true;

@@ -60,7 +60,7 @@ bool HttpConnectionRc::openHttpConnection(const HttpControl& options, const Conn
         return m_unfinished = true;
     }
     quickCloseHttpConnection(io.monitor(), log);
-    isLoggedIn = false;
+    isLoggedIn = authorization.beginsWithNoCase("Basic");  // it goes with every request, on a new connection too
     io.initFlags();
 
     if (!way.tls && way.port == 443)
