@@ -169,6 +169,16 @@ test('damaged and cut archives fail', (t) => {
     assert.match(tar.LastErrorText, reason);
     assert.equal(tar.LastMethodSuccess, false);
   }
+
+  // LZW data may end anywhere: here before the second header, and within it.
+  for (const size of [512 + 5120, 512 + 5120 + 100]) {
+    const compress = new UnixCompress(), tar = new Tar();
+    tar.UntarFromDir = at('out');
+    assert.ok(compress.CompressMemToFile(whole.subarray(0, size), at('bad')));
+    assert.equal(tar.UntarZ(at('bad')), false);
+    assert.match(tar.LastErrorText, /Improperly terminated/);
+    assert.equal(compress.UnTarZ(at('bad'), at('out'), true), false);
+  }
 });
 
 test('settings choose what goes in and comes out', (t) => {

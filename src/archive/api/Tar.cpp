@@ -235,7 +235,8 @@ bool ClsTar::UntarBz2(const XString& path, ProgressEvent* progress) {
 
 bool ClsTar::UntarZ(const XString& path, ProgressEvent* progress) {
     return untarCompressed("UntarZ", path, progress,
-                           [](_qvDataSource& source, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
+                           [](_qvDataSource& source, StreamingUntar& out, const _qvIoParams& io, LogBase& log) {
+                               out.demandEnd();
                                return QuarvelLzw().decompressStream(source, out, true, io, log) ||
                                       fail(log, "Untar failed, possible corrupt .Z file.");
                            });

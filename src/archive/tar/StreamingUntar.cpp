@@ -104,7 +104,7 @@ bool StreamingUntar::finishAfter(bool written, LogBase& log) {
     if (m_settings.capturesListing) TarUnpacker::endListing(m_listing);
     if (!written || hasFailed()) return false;
     if (!isWhole) return fail(log, "Unexpected end of archive file.");
-    if (!m_finished && !m_header.isEmpty()) log.LogError("Improperly terminated TAR archive.");
+    if (!m_finished && (m_needsEnd || !m_header.isEmpty())) return fail(log, "Improperly terminated TAR archive.");
     return m_unpacker.makeLinks(log);
 }
 

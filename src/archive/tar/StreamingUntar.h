@@ -18,6 +18,8 @@ public:
 
     // Fails as soon as something is wrong. What comes behind the end of the archive is passed over.
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
+    // For data that don't tell when they were cut off: files may be missing then, unless the archive's end came.
+    void demandEnd() { m_needsEnd = true; }
     // Whether the archive came whole. Takes whether all could be written that was to come.
     [[nodiscard]] bool finishAfter(bool written, LogBase& log);
     // With capturesListing
@@ -37,7 +39,7 @@ private:
     std::unique_ptr<OutputFile> m_file;
     uint64_t m_left = 0;  // of the entry's data
     uint32_t m_fill = 0;  // what then fills up the last block
-    bool m_finished = false;
+    bool m_finished = false, m_needsEnd = false;
     StringBuffer m_listing;
 };
 

@@ -168,6 +168,7 @@ bool ClsUnixCompress::UnTarZ(const XString& path, const XString& directory, bool
     settings.directory = directory;
     settings.noAbsolutePaths = noAbsolutePaths;
     StreamingUntar untar(settings);
+    untar.demandEnd();
     const bool unpacked =
         QuarvelLzw().decompressStream(source, untar, true, &monitor, log) || fail(log, "Invalid compressed data (7)");
     return frame.finish(untar.finishAfter(unpacked, log));
