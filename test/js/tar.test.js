@@ -225,6 +225,15 @@ test('settings choose what goes in and comes out', (t) => {
   assert.equal(run('xmllint', '--xpath', 'count(//entry)', at('list.xml')).trim(), '7');
 });
 
+test('an archive replaces no file that was added to it', (t) => {
+  const at = folder(t), tar = new Tar();
+  fs.writeFileSync(at('a'), 'content');
+  assert.ok(tar.AddFile(at('a')));
+  assert.equal(tar.WriteTar(at('a')), false);
+  assert.match(tar.LastErrorText, /would replace a file/);
+  assert.equal(fs.readFileSync(at('a'), 'utf8'), 'content');
+});
+
 test('dpkg reads what CreateDeb joins', (t) => {
   const at = folder(t), tar = new Tar();
   fs.mkdirSync(at('control'));

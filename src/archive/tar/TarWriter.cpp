@@ -93,7 +93,8 @@ public:
     Writer(const TarContent& content, _qvOutput& out, const _qvIoParams& io, LogBase& log)
         : m_content(content), m_out(out), m_io(io), m_log(log) {}
 
-    // Files that are not to go in: the archive itself, and the old one that it replaces.
+    // Files that are not to go in: the archive itself, and the old one that it replaces. One that was added by its own
+    // name would be lost, so that nothing is written then.
     void leaveOut(const FileStatus& file) { m_leftOut.push_back(file); }
 
     bool run() {
@@ -102,6 +103,7 @@ public:
         if (!list(trees)) return false;
         for (const TarContent::File& file : m_content.files)
             if (!write(file.localPath, pathInTar(file))) return false;
+        m_inTrees = true;
         for (size_t i = 0; i < trees.size(); ++i) {
             const std::string prefix = asPrefix(m_content.dirPrefix) + asPrefix(m_content.roots[i].pathPrefix);
             _qvFileList2& tree = trees[i];
@@ -180,6 +182,7 @@ private:
             return false;
         }
         if (std::ranges::any_of(m_leftOut, [&](auto& file) { return file.isSameFile(status); }) && !status.isLink()) {
+            if (!m_inTrees) return fail(m_log, "The archive would replace a file that is to go into it.");
             if (m_log.isVerbose()) m_log.LogDataX("theArchiveItself", localPath);
             return true;
         }
@@ -311,6 +314,7 @@ private:
     const _qvIoParams& m_io;
     LogBase& m_log;
     std::vector<FileStatus> m_leftOut;
+    bool m_inTrees = false;
 };
 
 }  // namespace
