@@ -147,6 +147,20 @@ test('a kept connection gives nobody the login of another', async (t) => {
   }
 });
 
+test('a TLS session goes on with the client certificate that it began with, or not at all', async (t) => {
+  const key = certificate('server.key'), pem = certificate('server.pem');
+  const { port } = await startServer(t, 'openssl', (port) => ['s_server', '-accept', port, '-cert', pem, '-key', key, '-tls1_2', '-no_ticket', '-www', '-verify', '1'],
+    { ready: /ACCEPT/ });
+  const http = Object.assign(new Http(), { RequireSslCertVerify: false }), cert = new Cert(), privateKey = new PrivateKey();
+  const known = () => /(New|Reused), [^]*(no client certificate|Client certificate)/.exec(http.QuickGetStr(`https://localhost:${port}/`))?.slice(1);
+  cert.LoadPem(fs.readFileSync(pem, 'utf8'));
+  privateKey.LoadPem(fs.readFileSync(key, 'utf8'));
+  assert.ok(cert.SetPrivateKey(privateKey) && http.SetSslClientCert(cert), http.LastErrorText);
+  assert.deepEqual([known(), known()], [['New', 'Client certificate'], ['Reused', 'Client certificate']]);
+  assert.equal(http.SetSslClientCert(new Cert()), false);
+  assert.deepEqual(known(), ['New', 'no client certificate']);
+});
+
 test('a sign-in to SharePoint leaves a cookie for later requests', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     request.resume();

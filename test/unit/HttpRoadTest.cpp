@@ -31,7 +31,8 @@ const server = http.createServer((request, response) => {
       ? zlib.gzipSync(page).subarray(0, 40) : zlib.gzipSync(+how ? page + noise : page));
     if (what === 'page') {
       if (headers['if-none-match'] === etag) return end(304, { etag });
-      return end(200, { etag, 'cache-control': how, expires: 'Thu, 02 Sep 2021 11:15:00 GMT' }, `page ${++pages}`);
+      return end(200, { etag, 'cache-control': how, vary: where || 'Accept-Encoding', expires: 'Thu, 02 Sep 2021 11:15:00 GMT' },
+        `page ${++pages}`);
     }
     if (what === 'file') {
       const from = +(/bytes=(\d+)-/.exec(headers.range) || [])[1] || 0;
@@ -267,6 +268,8 @@ TEST_F(HttpRoadTest, GivesNobodyThePagesOfOthers) {
     EXPECT_EQ(ask("a", "", "token"), "200 page 4");
     EXPECT_EQ(ask("private"), "200 page 5");
     EXPECT_EQ(ask("private"), "200 page 6");
+    EXPECT_EQ(ask("a/Cookie"), "200 page 7");
+    EXPECT_EQ(ask("a/Cookie"), "200 page 8");
 }
 
 TEST_F(HttpRoadTest, TellsHowFarItIs) {

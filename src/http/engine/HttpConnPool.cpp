@@ -52,7 +52,7 @@ HttpConnPool::Lease HttpConnPool::findAddHttpConn(const HttpConnectionRc::Demand
     if (!found) {
         found = makeRef<HttpConnectionRc>(demands);
         m_connections.push_back(found);
-        if (demands.route.tls) found->tlsSession = findRecentTlsSession(demands.route);
+        if (demands.route.tls) found->tlsSession = findRecentTlsSession(demands);
     }
     found->setUser(demands);
     // A Digest answer holds for one request.
@@ -91,13 +91,15 @@ void HttpConnPool::close(Connections& connections, ProgressMonitor* monitor, Log
 void HttpConnPool::saveTlsSessionInfo(HttpConnectionRc& connection) {
     if (!connection.tlsSession) return;
     const HttpRoute& route = connection.route();
-    m_recentTlsSessions.push_back({route.host, route.port, std::move(connection.tlsSession)});
+    m_recentTlsSessions.push_back({route.host, route.port, connection.tlsChecks(), std::move(connection.tlsSession)});
     if (m_recentTlsSessions.size() > mostTlsSessions) m_recentTlsSessions.erase(m_recentTlsSessions.begin());
 }
 
-std::unique_ptr<TlsSessionInfo> HttpConnPool::findRecentTlsSession(const HttpRoute& route) {
-    auto recent = std::find_if(m_recentTlsSessions.begin(), m_recentTlsSessions.end(),
-                               [&](auto& one) { return one.host.equalsNoCase(route.host) && one.port == route.port; });
+std::unique_ptr<TlsSessionInfo> HttpConnPool::findRecentTlsSession(const HttpConnectionRc::Demands& demands) {
+    const HttpRoute& route = demands.route;
+    auto recent = std::find_if(m_recentTlsSessions.begin(), m_recentTlsSessions.end(), [&](auto& one) {
+        return one.host.equalsNoCase(route.host) && one.port == route.port && one.tlsChecks == demands.tlsChecks;
+    });
     if (recent == m_recentTlsSessions.end()) return nullptr;
     auto session = std::move(recent->session);
     m_recentTlsSessions.erase(recent);

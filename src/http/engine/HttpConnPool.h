@@ -53,12 +53,13 @@ private:
     struct RecentTlsSession {
         StringBuffer host;
         int port;
+        std::string tlsChecks;  // a session knows the client by the certificate that it began with
         std::unique_ptr<TlsSessionInfo> session;
     };
 
     void giveBack(Ref<HttpConnectionRc> connection);
     void saveTlsSessionInfo(HttpConnectionRc& connection);
-    std::unique_ptr<TlsSessionInfo> findRecentTlsSession(const HttpRoute& route);
+    std::unique_ptr<TlsSessionInfo> findRecentTlsSession(const HttpConnectionRc::Demands& demands);
     template <class Wanted>
     Connections takeIdle(Wanted wanted);
     void takeSurplus(Connections& out);

@@ -48,6 +48,7 @@ public:
                             LogBase& log);
     bool isClosed() const { return m_socket.hasNoConnection(); }
     const HttpRoute& route() const { return m_demands.route; }
+    const std::string& tlsChecks() const { return m_demands.tlsChecks; }
     // Whoever uses the connection next may log in on it: from then on it is theirs.
     void setUser(const Demands& demands) { m_demands.login = demands.login; }
     // A request failed since the peer had closed the connection before the request came: nothing of an answer arrived.

@@ -36,6 +36,8 @@ bool readDate(const HttpResponseHeader& header, const char* name, QuarvelSysTime
 const char* whyNotStored(const HttpResponseHeader& header) {
     for (auto word : {"no-cache", "no-store", "private", "max-age=0", "s-maxage=0"})
         if (header.listHas("Cache-Control", word)) return "Not updating cache because of cache-control directive";
+    for (auto word : {"cookie", "authorization", "*"})
+        if (header.listHas("Vary", word)) return "Not updating cache because the page depends on who asks";
     if (header.listHas("Pragma", "no-cache")) return "Not updating cache because of no-cache pragma";
     if (header.hasFieldWithValue("Expires", "0")) return "Not updating cache because of Expires=0 header";
     return nullptr;
