@@ -159,6 +159,12 @@ TEST_F(SmtpSessionTest, LetsNoAddressBringCommands) {
     Sending send({"a@x", "b@x>\r\nRCPT TO:<c@x"});
     EXPECT_FALSE(session.sendSmtpEmail(send, io, log));
     EXPECT_EQ(commands, "");
+
+    Sending bracketed({"<a@x>", "b@x> NOTIFY=NEVER", "\"c>\\\">\"@x", "d\"@x> NOTIFY=NEVER"});
+    EXPECT_TRUE(session.sendSmtpEmail(bracketed, io, log)) << logText();
+    EXPECT_EQ(commands,
+              "MAIL FROM:<me@example.com>\nRCPT TO:<a@x>\nRCPT TO:<b@x NOTIFY=NEVER>\n"
+              "RCPT TO:<\"c>\\\">\"@x>\nRCPT TO:<d\"@x NOTIFY=NEVER>\nDATA\n");
 }
 
 // Whatever the pieces: lines end in CR LF, and no line of the mail ends it.

@@ -1,5 +1,6 @@
 // Sends one mail: the envelope, then what is in it.
 
+#include <string>
 #include <vector>
 
 #include "core/AccountingPause.h"
@@ -14,10 +15,29 @@ namespace {
 
 constexpr int64_t progressPerRecipient = 80;
 
+// Without what would end the path early, and make options of the command from the rest of an address. A quoted name may
+// have it.
+std::string withoutBrackets(std::string_view address) {
+    std::string out;
+    for (size_t i = 0; i < address.size(); ++i) {
+        size_t end = i;
+        if (address[i] == '"')
+            for (++end; end < address.size() && address[end] != '"'; ++end)
+                if (address[end] == '\\') ++end;
+        if (end > i && end < address.size()) {
+            out += address.substr(i, end - i + 1);
+            i = end;
+        } else if (address[i] != '<' && address[i] != '>') {
+            out += address[i];
+        }
+    }
+    return out;
+}
+
 // An address as servers know it: labels of other scripts in their ASCII form (RFC 5891), in small letters and composed,
 // since "MÜLLER.de" is the same domain.
 void appendPath(TextView text, StringBuffer& line) {
-    StringBuffer address(text);
+    StringBuffer address(withoutBrackets(text));
     address.trim();
     if (address.lastChar() == ';') address.shorten(1);  // of a list
     const size_t at = address.view().rfind('@');
