@@ -65,6 +65,10 @@ test('objects are uploaded, listed, downloaded and deleted at S3', async (t) => 
     for (const name of ['file', '2021/a b.txt', 'ü#1']) names.Append(name);
     assert.equal(must(s3.S3_DeleteMultipleObjects('photos', names)).StatusCode, 200);
     assert.doesNotMatch(must(s3.S3_ListBucketObjects('photos')), /<Key>/);
+    // No name takes the bucket instead, or a request to another host.
+    for (const name of ['', '/', ' ', '?policy']) assert.equal(s3.S3_DeleteObject('photos', name), false);
+    assert.equal(s3.S3_UploadString('Zoë', 'utf-8', 'text/plain', 'other.test/', 'text'), false);
+    assert.match(s3.LastErrorText, /cannot be the name of a bucket/);
     must(s3.S3_DeleteBucket('photos'));
 
     // The next request has its own header fields again, and no log has the signature.

@@ -179,6 +179,11 @@ bool ClsHttp::S3_ListBucketObjects(const XString& bucket, XString& out, Progress
 bool ClsHttp::S3_DeleteObject(const XString& bucket, const XString& name, ProgressEvent* progress) {
     S3Call call(*this, "S3_DeleteObject", "DELETE", bucket, progress);
     call.setObject(name);
+    // Without a name it would be the bucket that goes, or its policy with "?policy".
+    const std::string_view object = call.request.object.view();
+    const size_t first = object.find_first_not_of(" \t\r\n");
+    if (first == object.npos || object[first] == '?')
+        return call.finish(fail(call.log(), "An object to delete must have a name."));
     return call.finish(call.remove());
 }
 

@@ -55,6 +55,9 @@ void S3Account::getUrl(const S3Request& request, StringBuffer& out) const {
 
 bool S3Account::sign(const S3Request& request, HttpControl& options, LogBase& log) const {
     MimeHeader& fields = options.defaultHeaders;
+    // It is part of the host's name, and must not name another.
+    if (request.bucket.view().find_first_of("/\\?#@:") != std::string_view::npos)
+        return fail(log, "This cannot be the name of a bucket.");
     StringBuffer host, date, authorization;
     getHost(request.bucket, host);
     options.addHostHeader = false;
