@@ -196,6 +196,7 @@ test('keeps a key only with its own certificate, and goes through the forms of f
   opened.MasterPassword = 'other';
   assert.ok(!opened.LoadXmlFile(file('vault.xml')));
   assert.ok(!opened.LastErrorText.includes('other'));
+  assert.ok(!opened.SaveXmlFile(file('vault.xml')));  // which would lose the keys
   opened.MasterPassword = 'master';
   assert.ok(opened.LoadXmlFile(file('vault.xml')), opened.LastErrorText);
   const fromVault = load(text('ann.pem'));

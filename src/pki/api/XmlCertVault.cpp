@@ -1,6 +1,7 @@
 #include "pki/api/XmlCertVault.h"
 
 #include "core/MethodFrame.h"
+#include "io/FileSys.h"
 #include "pki/api/Pfx.h"
 
 namespace quarvel {
@@ -33,11 +34,15 @@ bool ClsXmlCertVault::AddPfx(ClsPfx& pfx) {
 
 bool ClsXmlCertVault::LoadXmlFile(const XString& path) {
     MethodFrame frame(*this, "LoadXmlFile");
-    return frame.finish(m_vault->loadXml(path, m_masterPassword.snapshot(), frame.log()));
+    const bool success = m_vault->loadXml(path, m_masterPassword.snapshot(), frame.log());
+    m_unreadPath = success ? XString() : path;
+    return frame.finish(success);
 }
 
 bool ClsXmlCertVault::SaveXmlFile(const XString& path) {
     MethodFrame frame(*this, "SaveXmlFile");
+    if (!m_unreadPath.isEmpty() && path.equalsX(m_unreadPath) && FileSys::fileExists(path, nullptr, frame.log()))
+        return frame.finish(fail(frame.log(), "The vault in this file could not be read, so it is not replaced."));
     return frame.finish(m_vault->saveXml(path, m_masterPassword.snapshot(), frame.log()));
 }
 

@@ -26,6 +26,7 @@ public:
 private:
     const Ref<CertMgr> m_vault = makeRef<CertMgr>();
     Guarded<XBurnAfterUsing> m_masterPassword;
+    XString m_unreadPath;  // of a file that could not be loaded: it may have keys that are nowhere else
 };
 
 }  // namespace quarvel
