@@ -14,12 +14,18 @@ const { setTimeout: sleep } = require('node:timers/promises');
 // test/data/certificates has what they show; its README tells who is who.
 const certificate = (name) => path.join(__dirname, '../data/certificates', name);
 
+// None of those that the system gives away by itself, and held against other tests by a name of the same number.
 async function freePort() {
-  const probe = net.createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address();
-  probe.close();
-  return port;
+  const listens = (where) => new Promise((resolve) => {
+    const server = net.createServer().on('error', () => resolve(null)).listen(where, () => resolve(server));
+  });
+  for (;;) {
+    const port = 10000 + Math.floor(Math.random() * 20000), held = await listens({ path: `\0quarvel-port-${port}` });
+    held?.unref();
+    const probe = held && await listens({ port, host: '127.0.0.1' });
+    if (probe) return await new Promise((done) => probe.close(done)), port;
+    held?.close();
+  }
 }
 
 const accepts = (port) => new Promise((resolve) => {

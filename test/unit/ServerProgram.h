@@ -3,10 +3,14 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstddef>
 #include <functional>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -42,6 +46,7 @@ public:
     ~ServerProgram() {
         ::kill(-m_process, SIGKILL);
         ::waitpid(m_process, nullptr, 0);
+        ::close(m_reservation);
     }
     ServerProgram(const ServerProgram&) = delete;
     ServerProgram& operator=(const ServerProgram&) = delete;
@@ -51,12 +56,18 @@ public:
     int port = 0;
 
 private:
-    static int freePort() {
-        LogNull log;
-        QuarvelSocket socket;
-        int port = 0;
-        socket.listenOnPort(port, 1, {}, SocketParams(), log);
-        return port;
+    // None of those that the system gives away by itself, and held against other tests by a name of the same number.
+    int freePort() {
+        for (LogNull log;; ::close(m_reservation)) {
+            int port = 10000 + int(std::random_device()() % 20000);
+            sockaddr_un name{AF_UNIX, {}};
+            const int length = ::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "quarvel-port-%d", port);
+            m_reservation = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+            const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + size_t(length));
+            if (::bind(m_reservation, reinterpret_cast<const sockaddr*>(&name), size)) continue;
+            QuarvelSocket socket;
+            if (socket.listenOnPort(port, 1, {}, SocketParams(), log)) return port;
+        }
     }
     bool answers() const {
         LogNull log;
@@ -65,6 +76,7 @@ private:
     }
 
     pid_t m_process;
+    int m_reservation = -1;
 };
 
 }  // namespace quarvel
