@@ -52,12 +52,13 @@ bool FtpControl::isConnected() const {
 }
 
 void FtpControl::getLastReply(StringBuffer& out) const { out = m_lastReply.snapshot(); }
-void FtpControl::getSessionLog(StringBuffer& out) const { out = m_sessionLog.snapshot(); }
+void FtpControl::getSessionLog(StringBuffer& out) const { m_sessionLog.get(out); }
 void FtpControl::setSessionLog(TextView text) {
-    m_sessionLog.change([&](StringBuffer& all) { all.setString(text); });
+    m_sessionLog.clear();
+    m_sessionLog.append(text);
 }
 void FtpControl::note(TextView text) {
-    if (m_settings.keepSessionLog) m_sessionLog.change([&](StringBuffer& all) { all.append(text); });
+    if (m_settings.keepSessionLog) m_sessionLog.append(text);
 }
 
 void FtpControl::use(Ref<Socket2> connection) {

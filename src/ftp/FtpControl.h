@@ -5,6 +5,7 @@
 #include "ftp/FtpReply.h"
 #include "ftp/FtpSettings.h"
 #include "net/conn/LineTalk.h"
+#include "net/conn/SessionLog.h"
 #include "net/transport/tls/TlsSessionInfo.h"
 
 namespace quarvel {
@@ -75,7 +76,8 @@ private:
     const FtpSettings& m_settings;
     Guarded<Ref<Socket2>> m_connection;
     std::optional<LineTalk> m_talk;
-    Guarded<StringBuffer> m_lastReply, m_sessionLog;
+    Guarded<StringBuffer> m_lastReply;
+    SessionLog m_sessionLog;
     int m_owed = 0;           // replies to come, preliminary ones apart
     bool m_doubtful = false;  // what came last was no reply: the true one may follow, or not
     int m_noops = 0;

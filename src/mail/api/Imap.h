@@ -238,10 +238,9 @@ private:
     Ref<ClsEmailBundle> fetchToBundle(TextView method, Many& many, ProgressEvent* progress);
     Ref<ClsStringArray> fetchAsMime(TextView method, Many& many, ProgressEvent* progress);
     Ref<ClsEmailBundle> fetchHeaders(TextView method, Many& many, ProgressEvent* progress);
-    // Without the server, where the mail itself has it
-    template <class Own>
-    bool fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, DataBuffer& out,
-                         Own own);
+    template <class Own, class Take>
+    bool fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, Own own, Take take,
+                         const char* obstacle = nullptr);
     bool fetchAttachmentBytes(TextView method, ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress);
     bool fetchAttachmentText(TextView method, ClsEmail& email, int index, const XString& charset, XString& out,
                              ProgressEvent* progress);

@@ -20,15 +20,16 @@ static bool decodeAttachment(const StringBuffer& encoding, DataBuffer& bytes, Lo
     if (isBase64 && text.find(':') != text.npos)
         if (const size_t end = text.find("\r\n\r\n"); end != text.npos) text.remove_prefix(end + 4);
     DataBuffer decoded;
-    if (!StringBuffer(text).decodeBinary(encoding, decoded, log))
+    if (!decoded.appendEncoded(text, encoding))
         return fail(log, isBase64 ? "Failed to decode from base64." : "Failed to decode from quoted-printable.");
     bytes.takeDb(decoded);
     return true;
 }
 
-template <class Own>
-bool ClsImap::fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, DataBuffer& out,
-                              Own own) {
+// The mail may have it itself. Else it is fetched, unless something stands against that, and handed over.
+template <class Own, class Take>
+bool ClsImap::fetchAttachment(TextView method, ClsEmail& email, int index, ProgressEvent* progress, Own own, Take take,
+                              const char* obstacle) {
     return run(method, progress, [&](auto& io, auto& log) {
         log.LogDataLong("attachIndex", index);
         LogNull quiet;
@@ -36,42 +37,41 @@ bool ClsImap::fetchAttachment(TextView method, ClsEmail& email, int index, Progr
             log.LogInfo("Attachment is already downloaded and available.");
             return true;
         }
+        if (obstacle) return fail(log, obstacle);
         ImapMessageId id;
         ImapMsgPart attachment;
+        DataBuffer bytes;
         return ImapFields::getId(email, id, log) && ImapFields::getAttachment(email, index, attachment, log) &&
-               ImapMessages(m_session, io, log).fetchPart(id, attachment.partNumber, out) &&
-               decodeAttachment(attachment.encoding, out, log);
+               ImapMessages(m_session, io, log).fetchPart(id, attachment.partNumber, bytes) &&
+               decodeAttachment(attachment.encoding, bytes, log) && take(bytes, log);
     });
 }
 
 // In a directory it gets the name that it has in the mail.
 bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, ProgressEvent* progress) {
-    bool isDirectory = false;
-    bool isSaved = false;
-    DataBuffer bytes;
+    LogNull quiet;
+    const bool isDirectory = FileSys::getFileType(path, quiet) == FileSys::directory;
     const auto own = [&](LogBase& log) {
-        isDirectory = FileSys::getFileType(path, log) == FileSys::directory;
-        isSaved = isDirectory && email.attachmentSize(index, log) > 0 && email.saveAttachedFile(index, path, log);
-        return isSaved;
+        return isDirectory && email.attachmentSize(index, log) > 0 && email.saveAttachedFile(index, path, log);
     };
-    if (!fetchAttachment("FetchAttachment", email, index, progress, bytes, own)) return false;
-    if (isSaved) return true;
-    MethodFrame frame(*this, "FetchAttachment", MethodFrame::waiting);
-    LogBase& log = frame.log();
-    log.LogDataX("saveToPath", path);
-    if (!isDirectory) return frame.finish(FileSys::writeFileDb(path, bytes, log));
-    StringBuffer name;
-    email.getHeaderField(ImapFields::nameOf("nm", index), name);
-    name.decodeMimeWordsIfPresent(log);
-    return frame.finish(PartFiles(path, true).saveFile(name, bytes, log));
+    return fetchAttachment("FetchAttachment", email, index, progress, own, [&](DataBuffer& bytes, LogBase& log) {
+        log.LogDataX("saveToPath", path);
+        if (!isDirectory) return FileSys::writeFileDb(path, bytes, log);
+        StringBuffer name;
+        email.getHeaderField(ImapFields::nameOf("nm", index), name);
+        name.decodeMimeWordsIfPresent(log);
+        return PartFiles(path, true).saveFile(name, bytes, log);
+    });
 }
 
 bool ClsImap::fetchAttachmentBytes(TextView method, ClsEmail& email, int index, DataBuffer& out,
                                    ProgressEvent* progress) {
-    return fetchAttachment(method, email, index, progress, out, [&](LogBase& log) {
+    const auto own = [&](LogBase& log) {
         StringBuffer type;
         return email.fetchAttachmentData(index, out, type, log) && !out.isEmpty();
-    });
+    };
+    return fetchAttachment(method, email, index, progress, own,
+                           [&](DataBuffer& bytes, LogBase&) { return (out.takeDb(bytes), true); });
 }
 
 bool ClsImap::FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* progress) {
@@ -87,22 +87,16 @@ bool ClsImap::FetchAttachmentBd(ClsEmail& email, int index, ClsBinData& out, Pro
 
 bool ClsImap::fetchAttachmentText(TextView method, ClsEmail& email, int index, const XString& charset, XString& out,
                                   ProgressEvent* progress) {
-    bool isOwn = false;
-    DataBuffer bytes;
-    const auto own = [&](LogBase& log) {
-        isOwn = email.attachmentText(index, charset, false, out, log) && !out.isEmpty();
-        return isOwn;
-    };
     _qvCharset known;
-    if (!known.setByName(charset)) {
-        MethodFrame frame(*this, method, MethodFrame::waiting);
-        log().LogDataX("charset", charset);
-        return frame.finish(own(frame.log()) || fail(frame.log(), "Unrecognized charset."));
-    }
-    if (!fetchAttachment(method, email, index, progress, bytes, own)) return false;
-    if (isOwn) return true;
-    out.clear();
-    return out.appendFromCharsetDb(bytes, charset);
+    const auto own = [&](LogBase& log) {
+        return email.attachmentText(index, charset, false, out, log) && !out.isEmpty();
+    };
+    const auto take = [&](DataBuffer& bytes, LogBase& log) {
+        out.clear();
+        return out.appendFromCharsetDb(bytes, charset, &log);
+    };
+    return fetchAttachment(method, email, index, progress, own, take,
+                           known.setByName(charset) ? nullptr : "Unrecognized charset.");
 }
 
 bool ClsImap::FetchAttachmentString(ClsEmail& email, int index, const XString& charset, XString& out,

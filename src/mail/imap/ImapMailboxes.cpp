@@ -143,16 +143,15 @@ bool _qvImap::subscribe(TextView name, bool subscribed, const SocketParams& io, 
 bool _qvImap::retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log) {
     const auto hasSlash = [](TextView name) { return name.view().find('/') != std::string_view::npos; };
     if (std::ranges::none_of(names, hasSlash) || !isConnected()) return false;
-    const ImapState refused = state.snapshot();
+    // What is told of the refusal stays.
+    auto refused =
+        state.read([](auto& all) { return std::tuple(all.lastResponse, all.lastResponseCode, all.lastCommand); });
     std::vector<ImapMailbox> root;
     const bool isDot = listMailboxes("", "", false, root, io, log) &&
                        settings.read([](auto& all) { return all.separator.equals("."); });
     if (isDot) log.LogInfo("Retry using . instead of / in the mailbox path...");
-    state.change([&](auto& all) {
-        all.lastResponse = refused.lastResponse;
-        all.lastResponseCode = refused.lastResponseCode;
-        all.lastCommand = refused.lastCommand;
-    });
+    state.change(
+        [&](auto& all) { std::tie(all.lastResponse, all.lastResponseCode, all.lastCommand) = std::move(refused); });
     return isDot;
 }
 

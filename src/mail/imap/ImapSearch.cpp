@@ -252,23 +252,24 @@ bool _qvImap::getAllUids(MessageNumbers& found, const SocketParams& io, LogBase&
 // Selects anew, since that tells the next UID: CLOSE would delete for good what is marked as deleted.
 bool _qvImap::checkForNewEmail(MessageNumbers& found, const SocketParams& io, LogBase& log) {
     if (!checkSelected(log)) return false;
-    const ImapState before = state.snapshot();
-    log.LogDataUint32("currentUidNext", before.uidNext);
+    const auto [mailbox, isReadOnly, oldNext] =
+        state.read([](auto& all) { return std::tuple(all.selectedMailbox, all.isReadOnly, all.uidNext); });
+    log.LogDataUint32("currentUidNext", oldNext);
     log.LogInfo("Re-selecting the mailbox to get an updated UIDNEXT...");
-    if (!selectMailbox(before.selectedMailbox, before.isReadOnly, io, log)) return false;
+    if (!selectMailbox(mailbox, isReadOnly, io, log)) return false;
     const uint32_t next = state.read([](auto& all) { return all.uidNext; });
     log.LogDataUint32("newUidNext", next);
-    if (!before.uidNext) return search("RECENT", true, found, io, log);
-    if (next == before.uidNext) {
+    if (!oldNext) return search("RECENT", true, found, io, log);
+    if (next == oldNext) {
         log.LogInfo("No new messages.");
         return true;
     }
     StringBuffer criteria("UID ");
-    criteria.appendUInt32(before.uidNext);
+    criteria.appendUInt32(oldNext);
     criteria.append(":*");
     if (!search(criteria, true, found, io, log)) return false;
     // "*" is the last message, however old.
-    std::erase_if(found, [&](uint32_t uid) { return uid < before.uidNext; });
+    std::erase_if(found, [first = oldNext](uint32_t uid) { return uid < first; });
     return true;
 }
 

@@ -42,16 +42,7 @@ bool _qvImap::hasConnection(LogBase& log) const {
 // The session log
 
 void _qvImap::addToSessionLog(const char* header, TextView text) {
-    constexpr size_t most = 25'000'000, kept = 20'000'000;
-    if (!settings.read([](auto& all) { return all.keepSessionLog; })) return;
-    m_sessionLog.change([&](StringBuffer& all) {
-        if (header) {
-            if (!all.isEmpty() && all.lastChar() != '\n') all.appendCrlf();
-            all.append(header);
-        }
-        all.append(text);
-        if (all.getSize() > most) all.removeChunk(0, all.getSize() - kept);
-    });
+    if (settings.read([](auto& all) { return all.keepSessionLog; })) m_sessionLog.append(header, text);
 }
 
 bool _qvImap::failNoted(TextView text, LogBase& log) {
@@ -254,16 +245,16 @@ bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketPara
 void _qvImap::setLastResponse(const ImapResultSet& answer) {
     StringBuffer text;
     answer.getText(text);
-    setLastResponse(text);
+    setLastResponse(std::move(text));
 }
 
-void _qvImap::setLastResponse(const StringBuffer& text) {
+void _qvImap::setLastResponse(StringBuffer text) {
     const std::string_view all = text.view();
     const size_t begin = all.find('[');
     const size_t end = begin == std::string_view::npos ? begin : all.find(']', begin);
     state.change([&](auto& now) {
-        now.lastResponse.setString(text);
         now.lastResponseCode.setString(end == std::string_view::npos ? "" : all.substr(begin + 1, end - begin - 1));
+        now.lastResponse.takeSb(text);
     });
 }
 

@@ -9,6 +9,7 @@
 #include "mail/imap/ImapResponse.h"
 #include "mail/imap/MessageNumbers.h"
 #include "net/conn/LineTalk.h"
+#include "net/conn/SessionLog.h"
 
 namespace quarvel {
 
@@ -68,12 +69,8 @@ public:
     bool isConnected() const;
     // Whether somebody has logged in, or need not
     bool isLoggedIn() const;
-    void getSessionLog(StringBuffer& out) const {
-        m_sessionLog.read([&](auto& all) { out.setString(all); });
-    }
-    void clearSessionLog() {
-        m_sessionLog.change([](auto& all) { all.clear(); });
-    }
+    void getSessionLog(StringBuffer& out) const { m_sessionLog.get(out); }
+    void clearSessionLog() { m_sessionLog.clear(); }
     // Somebody else waits for the session: idleCheck returns what it has.
     void setIsAwaited(std::function<bool()> isAwaited) { m_isAwaited = std::move(isAwaited); }
 
@@ -180,7 +177,7 @@ private:
     enum class Until { tagged, continuation };
     bool receiveAnswer(ImapResultSet& answer, Until until, const SocketParams& io, LogBase& log);
     void setLastResponse(const ImapResultSet& answer);
-    void setLastResponse(const StringBuffer& text);
+    void setLastResponse(StringBuffer text);
     void forgetMailbox();
     void endSession();
 
@@ -215,7 +212,7 @@ private:
 
     Guarded<Ref<Socket2>> m_connection;
     std::optional<LineTalk> m_talk;
-    Guarded<StringBuffer> m_sessionLog;
+    SessionLog m_sessionLog;
     std::function<bool()> m_isAwaited;
     char m_tag[5] = "aaaa";
     StringBuffer m_idleTag;  // empty while no IDLE is open

@@ -10,9 +10,12 @@ class SessionLog {
 public:
     static constexpr size_t most = 25'000'000, kept = 20'000'000;
 
-    void append(TextView text) {
+    void append(TextView text) { append({}, text); }
+    // The heading begins a line.
+    void append(TextView heading, TextView text) {
         m_text.change([&](auto& all) {
-            all.append(text);
+            if (!heading.empty() && !all.isEmpty() && all.lastChar() != '\n') all.appendCrlf();
+            all.append2(heading, text);
             if (all.getSize() > most) all.removeChunk(0, all.getSize() - kept);
         });
     }

@@ -177,12 +177,7 @@ bool ClsPdf::addSigningCert(ClsCert& cert, LogBase& log) {
     mergeSysCerts(cert, log);
     Ref<Certificate> certificate = cert.getCertPtr();
     if (!certificate) return fail(log, "No certificate");
-    XString subject, serial;
-    certificate->getSubjectDN(subject, log);
-    certificate->getSerialNumber(serial, log);
-    log.LogDataX("SubjectDN", subject);
-    log.LogDataX("SerialNumber", serial);
-    if (!certificate->hasPrivateKey(log)) log.LogError("Certificate may not have a private key.");
+    certificate->logAsSigner(log);
     m_signingCerts.push_back(std::move(certificate));
     return true;
 }

@@ -137,6 +137,15 @@ void Certificate::takeKeyFrom(const Certificate& other, LogBase& log) {
     if (auto link = other.minidriverLink(); link.session) linkScMinidriver(std::move(link));
 }
 
+void Certificate::logAsSigner(LogBase& log) const {
+    XString subject, serial;
+    getSubjectDN(subject, log);
+    getSerialNumber(serial, log);
+    log.LogDataX("SubjectDN", subject);
+    log.LogDataX("SerialNumber", serial);
+    if (!hasPrivateKey(log)) log.LogError("Certificate may not have a private key.");
+}
+
 bool Certificate::hasPrivateKey(LogBase& log) const {
     CritSecExitor lock(*this);
     if (!m_privateKey.isEmpty() || m_card.session) return true;

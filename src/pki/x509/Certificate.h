@@ -61,6 +61,8 @@ public:
     // What the same certificate came with elsewhere: its key, or the way to one, where none is known here.
     void takeKeyFrom(const Certificate& other, LogBase& log);
     bool hasPrivateKey(LogBase& log) const;
+    // Tells whose it is, and warns where there may be no key to sign with.
+    void logAsSigner(LogBase& log) const;
     // With a flag for a key that exists and stays where it is.
     bool getPrivateKeyDer(DataBuffer& out, bool* notExportable, LogBase& log) const;
     bool privateKeyNotExportable() const;

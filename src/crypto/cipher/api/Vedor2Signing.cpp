@@ -161,12 +161,7 @@ bool ClsVedor2::CreateP7M(const XString& inPath, const XString& outPath, Progres
 bool ClsVedor2::addSigningCert(ClsCert& cert, LogBase& log) {
     Ref<Certificate> certificate = takeCert(cert, log);
     if (!certificate) return false;
-    XString subject, serial;
-    certificate->getSubjectDN(subject, log);
-    certificate->getSerialNumber(serial, log);
-    log.LogDataX("SubjectDN", subject);
-    log.LogDataX("SerialNumber", serial);
-    if (!certificate->hasPrivateKey(log)) log.LogError("Certificate may not have a private key.");
+    certificate->logAsSigner(log);
     m_signingCerts.push_back(std::move(certificate));
     return true;
 }
