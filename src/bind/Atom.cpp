@@ -1,12 +1,12 @@
 #include "http/api/Atom.h"
 
 #include "api/DateTime.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsAtom::get_AbortCurrent, &ClsAtom::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
     property<&ClsAtom::get_NumEntries>("NumEntries"),
     method<&ClsAtom::AddElement>("AddElement", succeedsUnlessNegative),
     method<&ClsAtom::AddElementDateStr>("AddElementDateStr", succeedsUnlessNegative),

@@ -1,11 +1,11 @@
 #include "compress/api/Bz2.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsBz2::get_AbortCurrent, &ClsBz2::put_AbortCurrent>("AbortCurrent"),
-    property<&ClsBz2::get_HeartbeatMs, &ClsBz2::put_HeartbeatMs>("HeartbeatMs"),
+    abortCurrent,
+    heartbeatMs,
     method<&ClsBz2::CompressFile>("CompressFile", withAsync),
     method<&ClsBz2::CompressFileToMem>("CompressFileToMem", withAsync),
     method<&ClsBz2::CompressMemToFile>("CompressMemToFile", withAsync),

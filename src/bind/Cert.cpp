@@ -1,6 +1,6 @@
 #include "pki/api/Cert.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "pki/api/CertChain.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
@@ -19,7 +19,7 @@ static constexpr Member members[] = {
     property<&ClsCert::get_SubjectDN>("SubjectDN"),
     property<&ClsCert::get_SubjectE>("SubjectE"),
     property<&ClsCert::get_SubjectKeyId>("SubjectKeyId"),
-    property<&ClsCert::get_UncommonOptions, &ClsCert::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsCert::CheckSmartCardPin>("CheckSmartCardPin", succeedsUnlessNegative),
     method<&ClsCert::ExportCertDer>("ExportCertDer"),
     method<&ClsCert::ExportPrivateKey>("ExportPrivateKey"),

@@ -6,12 +6,9 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsCertStore::get_NumCerts>("NumCerts"),
-    method<&ClsCertStore::AddCert>("AddCert"),
-    method<&ClsCertStore::FindCert>("FindCert"),
-    method<&ClsCertStore::GetCert>("GetCert"),
-    method<&ClsCertStore::OpenSmartcard>("OpenSmartcard"),
-    method<&ClsCertStore::RemoveCert>("RemoveCert"),
+    property<&ClsCertStore::get_NumCerts>("NumCerts"),     method<&ClsCertStore::AddCert>("AddCert"),
+    method<&ClsCertStore::FindCert>("FindCert"),           method<&ClsCertStore::GetCert>("GetCert"),
+    method<&ClsCertStore::OpenSmartcard>("OpenSmartcard"), method<&ClsCertStore::RemoveCert>("RemoveCert"),
 };
 
 extern constinit const ClassBinding certStoreBinding = classBinding<ClsCertStore>("CertStore", members);

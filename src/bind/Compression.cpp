@@ -2,7 +2,7 @@
 #include "api/BinData.h"
 #include "api/Stream.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -11,7 +11,7 @@ static constexpr Member members[] = {
     property<&ClsCompression::get_Charset, &ClsCompression::put_Charset>("Charset"),
     property<&ClsCompression::get_DeflateLevel, &ClsCompression::put_DeflateLevel>("DeflateLevel"),
     property<&ClsCompression::get_EncodingMode, &ClsCompression::put_EncodingMode>("EncodingMode"),
-    property<&ClsCompression::get_HeartbeatMs, &ClsCompression::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     method<&ClsCompression::BeginCompressBytes>("BeginCompressBytes", withAsync),
     method<&ClsCompression::BeginCompressBytesENC>("BeginCompressBytesENC", withAsync),
     method<&ClsCompression::BeginCompressString>("BeginCompressString", withAsync),

@@ -1,6 +1,6 @@
 #include "tokens/api/Csp.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -18,7 +18,7 @@ static constexpr Member members[] = {
     property<&ClsCsp::get_NumSignatureAlgorithms>("NumSignatureAlgorithms"),
     property<&ClsCsp::get_ProviderName, &ClsCsp::put_ProviderName>("ProviderName"),
     property<&ClsCsp::get_ProviderType>("ProviderType"),
-    property<&ClsCsp::get_UncommonOptions, &ClsCsp::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsCsp::HasEncryptAlgorithm>("HasEncryptAlgorithm"),
     method<&ClsCsp::HasHashAlgorithm>("HasHashAlgorithm"),
     method<&ClsCsp::Initialize>("Initialize"),

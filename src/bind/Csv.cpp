@@ -1,6 +1,6 @@
 #include "api/Csv.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -13,7 +13,7 @@ static constexpr Member members[] = {
     property<&ClsCsv::get_HasColumnNames, &ClsCsv::put_HasColumnNames>("HasColumnNames"),
     property<&ClsCsv::get_NumColumns>("NumColumns"),
     property<&ClsCsv::get_NumRows>("NumRows"),
-    property<&ClsCsv::get_UncommonOptions, &ClsCsv::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsCsv::DeleteColumn>("DeleteColumn"),
     method<&ClsCsv::DeleteColumnByName>("DeleteColumnByName"),
     method<&ClsCsv::DeleteRow>("DeleteRow"),

@@ -1,7 +1,7 @@
 #include "mail/api/Dkim.h"
 
 #include "api/BinData.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "pki/api/PrivateKey.h"
 
 namespace quarvel {
@@ -10,8 +10,8 @@ using Dkim = ClsDkim;
 using Settings = DkimSettings;
 
 static constexpr Member members[] = {
-    property<&Dkim::get_AbortCurrent, &Dkim::put_AbortCurrent>("AbortCurrent"),
-    property<&Dkim::get_HeartbeatMs, &Dkim::put_HeartbeatMs>("HeartbeatMs"),
+    abortCurrent,
+    heartbeatMs,
     property<&Dkim::get<Dkim::dkim, &Settings::algorithm>, &Dkim::put<Dkim::dkim, &Settings::algorithm>>("DkimAlg"),
     property<&Dkim::get<Dkim::dkim, &Settings::canonicalization>, &Dkim::put_DkimCanon>("DkimCanon"),
     property<&Dkim::get<Dkim::dkim, &Settings::domain>, &Dkim::put<Dkim::dkim, &Settings::domain>>("DkimDomain"),

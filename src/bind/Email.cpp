@@ -4,7 +4,7 @@
 #include "api/DateTime.h"
 #include "api/StringArray.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
 #include "pki/api/PrivateKey.h"
@@ -61,7 +61,7 @@ static constexpr Member members[] = {
     property<&ClsEmail::get_Size>("Size"),
     property<&ClsEmail::get_Subject, &ClsEmail::put_Subject>("Subject"),
     property<&ClsEmail::get_Uidl>("Uidl"),
-    property<&ClsEmail::get_UncommonOptions, &ClsEmail::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
 
     method<&ClsEmail::AddBcc>("AddBcc"),
     property<&ClsEmail::get_UnpackUseRelPaths, &ClsEmail::put_UnpackUseRelPaths>("UnpackUseRelPaths"),

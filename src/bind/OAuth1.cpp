@@ -1,6 +1,6 @@
 #include "http/api/OAuth1.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "pki/api/PrivateKey.h"
 
 namespace quarvel {
@@ -24,7 +24,7 @@ static constexpr Member members[] = {
     property<&ClsOAuth1::get_Timestamp, &ClsOAuth1::put_Timestamp>("Timestamp"),
     property<&ClsOAuth1::get_Token, &ClsOAuth1::put_Token>("Token"),
     property<&ClsOAuth1::get_TokenSecret, &ClsOAuth1::put_TokenSecret>("TokenSecret"),
-    property<&ClsOAuth1::get_UncommonOptions, &ClsOAuth1::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsOAuth1::AddParam>("AddParam"),
     method<&ClsOAuth1::GenNonce>("GenNonce"),
     method<&ClsOAuth1::GenTimestamp>("GenTimestamp"),

@@ -1,6 +1,6 @@
 #include "http/api/OAuth2.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "net/conn/api/Socket.h"
 
 namespace quarvel {
@@ -30,7 +30,7 @@ static constexpr Member members[] = {
     property<&ClsOAuth2::get_Scope, &ClsOAuth2::put_Scope>("Scope"),
     property<&ClsOAuth2::get_TokenEndpoint, &ClsOAuth2::put_TokenEndpoint>("TokenEndpoint"),
     property<&ClsOAuth2::get_TokenType, &ClsOAuth2::put_TokenType>("TokenType"),
-    property<&ClsOAuth2::get_UncommonOptions, &ClsOAuth2::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     property<&ClsOAuth2::get_UseBasicAuth, &ClsOAuth2::put_UseBasicAuth>("UseBasicAuth"),
     method<&ClsOAuth2::AddAuthQueryParam>("AddAuthQueryParam"),
     method<&ClsOAuth2::AddTokenQueryParam>("AddTokenQueryParam"),

@@ -1,7 +1,7 @@
 #include "pdf/api/Pdf.h"
 
 #include "api/BinData.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "http/api/Http.h"
 #include "json/api/JsonObject.h"
 #include "pki/api/Cert.h"
@@ -12,7 +12,7 @@ namespace quarvel {
 static constexpr Member members[] = {
     property<&ClsPdf::get_NumPages>("NumPages"),
     property<&ClsPdf::get_NumSignatures>("NumSignatures"),
-    property<&ClsPdf::get_UncommonOptions, &ClsPdf::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsPdf::AddSigningCert>("AddSigningCert"),
     method<&ClsPdf::GetDss>("GetDss"),
     method<&ClsPdf::GetSignerCert>("GetSignerCert"),

@@ -1,6 +1,6 @@
 #include "pki/api/Pfx.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "json/api/JsonObject.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
@@ -16,7 +16,7 @@ static constexpr Member members[] = {
     property<&ClsPfx::get_NumPrivateKeys>("NumPrivateKeys"),
     property<&ClsPfx::get_Pbes2CryptAlg, &ClsPfx::put_Pbes2CryptAlg>("Pbes2CryptAlg"),
     property<&ClsPfx::get_Pbes2HmacAlg, &ClsPfx::put_Pbes2HmacAlg>("Pbes2HmacAlg"),
-    property<&ClsPfx::get_UncommonOptions, &ClsPfx::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsPfx::AddCert>("AddCert"),
     method<&ClsPfx::AddPrivateKey>("AddPrivateKey"),
     method<&ClsPfx::FindCertByLocalKeyId>("FindCertByLocalKeyId"),

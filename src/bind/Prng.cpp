@@ -1,5 +1,5 @@
-#include "api/BinData.h"
 #include "crypto/api/Prng.h"
+#include "api/BinData.h"
 
 #include "bind/binding.h"
 

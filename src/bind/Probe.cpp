@@ -1,13 +1,13 @@
 #include "api/Probe.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
     property<&ClsProbe::get_Alive>("Alive"),
-    property<&ClsProbe::get_HeartbeatMs, &ClsProbe::put_HeartbeatMs>("HeartbeatMs"),
-    property<&ClsProbe::get_AbortCurrent, &ClsProbe::put_AbortCurrent>("AbortCurrent"),
+    heartbeatMs,
+    abortCurrent,
     property<&ClsProbe::get_Unsigned, &ClsProbe::put_Unsigned>("Unsigned"),
     method<&ClsProbe::CountOrFail>("CountOrFail", withAsync | succeedsUnlessNegative),
     method<&ClsProbe::EchoBytes>("EchoBytes", withAsync),

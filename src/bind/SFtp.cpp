@@ -13,7 +13,7 @@ namespace quarvel {
 static constexpr Member own[] = {
     bandwidthThrottleDown,
     bandwidthThrottleUp,
-    property<&ClsSFtp::get_PercentDoneScale, &ClsSFtp::put_PercentDoneScale>("PercentDoneScale"),
+    percentDoneScale,
     property<&ClsSFtp::get_AccumulateBuffer>("AccumulateBuffer"),
     property<&ClsSFtp::get_EnableCache, &ClsSFtp::put_EnableCache>("EnableCache"),
     property<&ClsSFtp::get_FilenameCharset, &ClsSFtp::put_FilenameCharset>("FilenameCharset"),

@@ -2,7 +2,7 @@
 
 #include "api/BinData.h"
 #include "api/StringTable.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "json/api/JsonObject.h"
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
@@ -16,7 +16,7 @@ static constexpr Member members[] = {
     property<&ClsScMinidriver::get_MaxContainers>("MaxContainers"),
     property<&ClsScMinidriver::get_RsaPaddingHash, &ClsScMinidriver::put_RsaPaddingHash>("RsaPaddingHash"),
     property<&ClsScMinidriver::get_RsaPaddingScheme, &ClsScMinidriver::put_RsaPaddingScheme>("RsaPaddingScheme"),
-    property<&ClsScMinidriver::get_UncommonOptions, &ClsScMinidriver::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsScMinidriver::AcquireContext>("AcquireContext"),
     method<&ClsScMinidriver::CardDeleteFile>("CardDeleteFile"),
     method<&ClsScMinidriver::DeleteCert>("DeleteCert"),

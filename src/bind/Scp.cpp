@@ -1,22 +1,22 @@
 #include "ssh/api/Scp.h"
 
 #include "api/BinData.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "ssh/api/Ssh.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsScp::get_AbortCurrent, &ClsScp::put_AbortCurrent>("AbortCurrent"),
-    property<&ClsScp::get_HeartbeatMs, &ClsScp::put_HeartbeatMs>("HeartbeatMs"),
-    property<&ClsScp::get_PercentDoneScale, &ClsScp::put_PercentDoneScale>("PercentDoneScale"),
+    abortCurrent,
+    heartbeatMs,
+    percentDoneScale,
     property<&ClsScp::get_SendEnv, &ClsScp::put_SendEnv>("SendEnv"),
     property<&ClsScp::get_SyncedFiles, &ClsScp::put_SyncedFiles>("SyncedFiles"),
     property<&ClsScp::get_SyncMustMatch, &ClsScp::put_SyncMustMatch>("SyncMustMatch"),
     property<&ClsScp::get_SyncMustMatchDir, &ClsScp::put_SyncMustMatchDir>("SyncMustMatchDir"),
     property<&ClsScp::get_SyncMustNotMatch, &ClsScp::put_SyncMustNotMatch>("SyncMustNotMatch"),
     property<&ClsScp::get_SyncMustNotMatchDir, &ClsScp::put_SyncMustNotMatchDir>("SyncMustNotMatchDir"),
-    property<&ClsScp::get_UncommonOptions, &ClsScp::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     property<&ClsScp::get_UnixPermOverride, &ClsScp::put_UnixPermOverride>("UnixPermOverride"),
     method<&ClsScp::DownloadBd>("DownloadBd", withAsync),
     method<&ClsScp::DownloadBinary>("DownloadBinary", withAsync),

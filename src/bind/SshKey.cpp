@@ -1,6 +1,6 @@
 #include "ssh/api/SshKey.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -11,7 +11,7 @@ static constexpr Member members[] = {
     property<&ClsSshKey::get_IsRsaKey>("IsRsaKey"),
     property<&ClsSshKey::get_KeyType>("KeyType"),
     property<&ClsSshKey::get_Password, &ClsSshKey::put_Password>("Password"),
-    property<&ClsSshKey::get_UncommonOptions, &ClsSshKey::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsSshKey::FromOpenSshPrivateKey>("FromOpenSshPrivateKey"),
     method<&ClsSshKey::FromOpenSshPublicKey>("FromOpenSshPublicKey"),
     method<&ClsSshKey::FromPuttyPrivateKey>("FromPuttyPrivateKey"),

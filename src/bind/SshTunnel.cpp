@@ -6,14 +6,14 @@
 namespace quarvel {
 
 static constexpr Member own[] = {
-    property<&ClsSshTunnel::get_AbortCurrent, &ClsSshTunnel::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
     property<&ClsSshTunnel::get_AcceptLog, &ClsSshTunnel::put_AcceptLog>("AcceptLog"),
     property<&ClsSshTunnel::get_AcceptLogPath, &ClsSshTunnel::put_AcceptLogPath>("AcceptLogPath"),
     property<&ClsSshTunnel::get_DestHostname, &ClsSshTunnel::put_DestHostname>("DestHostname"),
     property<&ClsSshTunnel::get_DestPort, &ClsSshTunnel::put_DestPort>("DestPort"),
     property<&ClsSshTunnel::get_DynamicPortForwarding, &ClsSshTunnel::put_DynamicPortForwarding>(
         "DynamicPortForwarding"),
-    property<&ClsSshTunnel::get_HeartbeatMs, &ClsSshTunnel::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsSshTunnel::get_InboundSocksPassword, &ClsSshTunnel::put_InboundSocksPassword>("InboundSocksPassword"),
     property<&ClsSshTunnel::get_InboundSocksUsername, &ClsSshTunnel::put_InboundSocksUsername>("InboundSocksUsername"),
     property<&ClsSshTunnel::get_IsAccepting>("IsAccepting"),
@@ -26,7 +26,7 @@ static constexpr Member own[] = {
     property<&_clsTcp::get_ClientPort, &_clsTcp::put_ClientPort>("OutboundBindPort"),
     property<&ClsSshTunnel::get_TunnelLog, &ClsSshTunnel::put_TunnelLog>("TunnelLog"),
     property<&ClsSshTunnel::get_TunnelLogPath, &ClsSshTunnel::put_TunnelLogPath>("TunnelLogPath"),
-    property<&ClsSshTunnel::get_UncommonOptions, &ClsSshTunnel::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsSshTunnel::BeginAccepting>("BeginAccepting", withAsync),
     method<&ClsSshTunnel::CloseTunnel>("CloseTunnel"),
     method<&ClsSshTunnel::Connect>("Connect", withAsync),

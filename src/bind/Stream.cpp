@@ -2,12 +2,12 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsStream::get_AbortCurrent, &ClsStream::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
     property<&ClsStream::get_CanRead>("CanRead"),
     property<&ClsStream::get_CanWrite>("CanWrite"),
     property<&ClsStream::get_DataAvailable>("DataAvailable"),

@@ -1,7 +1,7 @@
 #include "archive/api/Tar.h"
 
 #include "api/BinData.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -13,13 +13,13 @@ static constexpr Member members[] = {
     property<&ClsTar::get_FileMode, &ClsTar::put_FileMode>("FileMode"),
     property<&ClsTar::get_GroupId, &ClsTar::put_GroupId>("GroupId"),
     property<&ClsTar::get_GroupName, &ClsTar::put_GroupName>("GroupName"),
-    property<&ClsTar::get_HeartbeatMs, &ClsTar::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsTar::get_UntarCaseSensitive, &ClsTar::put_UntarCaseSensitive>("MatchCaseSensitive"),
     property<&ClsTar::get_MustMatch, &ClsTar::put_MustMatch>("MustMatch"),
     property<&ClsTar::get_MustNotMatch, &ClsTar::put_MustNotMatch>("MustNotMatch"),
     property<&ClsTar::get_NoAbsolutePaths, &ClsTar::put_NoAbsolutePaths>("NoAbsolutePaths"),
     property<&ClsTar::get_NumDirRoots>("NumDirRoots"),
-    property<&ClsTar::get_PercentDoneScale, &ClsTar::put_PercentDoneScale>("PercentDoneScale"),
+    percentDoneScale,
     property<&ClsTar::get_ScriptFileMode, &ClsTar::put_ScriptFileMode>("ScriptFileMode"),
     property<&ClsTar::get_SuppressOutput, &ClsTar::put_SuppressOutput>("SuppressOutput"),
     property<&ClsTar::get_UntarCaseSensitive, &ClsTar::put_UntarCaseSensitive>("UntarCaseSensitive"),

@@ -1,12 +1,12 @@
 #include "api/Task.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
     property<&ClsTask::get_Finished>("Finished"),
-    property<&ClsTask::get_HeartbeatMs, &ClsTask::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsTask::get_Inert>("Inert"),
     property<&ClsTask::get_KeepProgressLog, &ClsTask::put_KeepProgressLog>("KeepProgressLog"),
     property<&ClsTask::get_Live>("Live"),

@@ -1,11 +1,11 @@
 #include "api/Task.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
     property<&ClsTaskChain::get_Finished>("Finished"),
-    property<&ClsTaskChain::get_HeartbeatMs, &ClsTaskChain::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsTaskChain::get_Inert>("Inert"),
     property<&ClsTaskChain::get_Live>("Live"),
     property<&ClsTaskChain::get_NumTasks>("NumTasks"),

@@ -1,11 +1,11 @@
 #include "compress/api/UnixCompress.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsUnixCompress::get_AbortCurrent, &ClsUnixCompress::put_AbortCurrent>("AbortCurrent"),
-    property<&ClsUnixCompress::get_HeartbeatMs, &ClsUnixCompress::put_HeartbeatMs>("HeartbeatMs"),
+    abortCurrent,
+    heartbeatMs,
     method<&ClsUnixCompress::CompressFile>("CompressFile", withAsync),
     method<&ClsUnixCompress::CompressFileToMem>("CompressFileToMem", withAsync),
     method<&ClsUnixCompress::CompressMemToFile>("CompressMemToFile"),

@@ -4,7 +4,7 @@
 #include "api/SecureString.h"
 #include "api/Stream.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "http/api/Http.h"
 #include "json/api/JsonObject.h"
 #include "pki/api/Cert.h"
@@ -15,7 +15,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsVedor2::get_AbortCurrent, &ClsVedor2::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
     property<&ClsVedor2::get_BCryptWorkFactor, &ClsVedor2::put_BCryptWorkFactor>("BCryptWorkFactor"),
     property<&ClsVedor2::get_BlockSize>("BlockSize"),
     property<&ClsVedor2::get_CadesEnabled, &ClsVedor2::put_CadesEnabled>("CadesEnabled"),
@@ -30,7 +30,7 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_FirstChunk, &ClsVedor2::put_FirstChunk>("FirstChunk"),
     property<&ClsVedor2::get_HashAlgorithm, &ClsVedor2::put_HashAlgorithm>("HashAlgorithm"),
     property<&ClsVedor2::get_HavalRounds, &ClsVedor2::put_HavalRounds>("HavalRounds"),
-    property<&ClsVedor2::get_HeartbeatMs, &ClsVedor2::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsVedor2::get_IncludeCertChain, &ClsVedor2::put_IncludeCertChain>("IncludeCertChain"),
     property<&ClsVedor2::get_InitialCount, &ClsVedor2::put_InitialCount>("InitialCount"),
     property<&ClsVedor2::get_IterationCount, &ClsVedor2::put_IterationCount>("IterationCount"),
@@ -51,7 +51,7 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_SecretKey, &ClsVedor2::put_SecretKey>("SecretKey"),
     property<&ClsVedor2::get_SigningAlg, &ClsVedor2::put_SigningAlg>("SigningAlg"),
     property<&ClsVedor2::get_SigningAttributes, &ClsVedor2::put_SigningAttributes>("SigningAttributes"),
-    property<&ClsVedor2::get_UncommonOptions, &ClsVedor2::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     property<&ClsVedor2::get_UuFilename, &ClsVedor2::put_UuFilename>("UuFilename"),
     property<&ClsVedor2::get_UuMode, &ClsVedor2::put_UuMode>("UuMode"),
     method<&ClsVedor2::AddEncryptCert>("AddEncryptCert"),

@@ -2,7 +2,7 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -15,7 +15,7 @@ static constexpr Member members[] = {
     property<&ClsWebSocket::get_FrameDataLen>("FrameDataLen"),
     property<&ClsWebSocket::get_FrameOpcode>("FrameOpcode"),
     property<&ClsWebSocket::get_FrameOpcodeInt>("FrameOpcodeInt"),
-    property<&ClsWebSocket::get_HeartbeatMs, &ClsWebSocket::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsWebSocket::get_IdleTimeoutMs, &ClsWebSocket::put_IdleTimeoutMs>("IdleTimeoutMs"),
     property<&ClsWebSocket::get_IsConnected>("IsConnected"),
     property<&ClsWebSocket::get_NeedSendPong>("NeedSendPong"),

@@ -2,7 +2,7 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
 
@@ -45,7 +45,7 @@ static constexpr Member members[] = {
              &ClsXmlDSigGen::put_Text<&Settings::signedInfoPrefixList>>("SignedInfoPrefixList"),
     property<&ClsXmlDSigGen::get_Text<&Settings::signingAlg>, &ClsXmlDSigGen::put_Text<&Settings::signingAlg>>(
         "SigningAlg"),
-    property<&ClsXmlDSigGen::get_UncommonOptions, &ClsXmlDSigGen::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     property<&ClsXmlDSigGen::get_Text<&Settings::x509Type>, &ClsXmlDSigGen::put_Trimmed<&Settings::x509Type>>(
         "X509Type"),
     method<&ClsXmlDSigGen::AddEnvelopedRef>("AddEnvelopedRef"),

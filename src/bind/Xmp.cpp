@@ -1,13 +1,13 @@
 #include "xml/xmp/api/Xmp.h"
 
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
     property<&ClsXmp::get_NumEmbedded>("NumEmbedded"),
     property<&ClsXmp::get_StructInnerDescrip, &ClsXmp::put_StructInnerDescrip>("StructInnerDescrip"),
-    property<&ClsXmp::get_UncommonOptions, &ClsXmp::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     method<&ClsXmp::AddArray>("AddArray"),
     method<&ClsXmp::AddNsMapping>("AddNsMapping"),
     method<&ClsXmp::AddSimpleInt>("AddSimpleInt"),

@@ -2,12 +2,12 @@
 
 #include "api/BinData.h"
 #include "api/StringArray.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsZip::get_AbortCurrent, &ClsZip::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
     property<&ClsZip::get_AppendFromDir, &ClsZip::put_AppendFromDir>("AppendFromDir"),
     property<&ClsZip::get_CaseSensitive, &ClsZip::put_CaseSensitive>("CaseSensitive"),
     property<&ClsZip::get_ClearArchiveAttribute, &ClsZip::put_ClearArchiveAttribute>("ClearArchiveAttribute"),
@@ -21,18 +21,18 @@ static constexpr Member members[] = {
     property<&ClsZip::get_FileCount>("FileCount"),
     property<&ClsZip::get_FileName, &ClsZip::put_FileName>("FileName"),
     property<&ClsZip::get_HasZipFormatErrors>("HasZipFormatErrors"),
-    property<&ClsZip::get_HeartbeatMs, &ClsZip::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsZip::get_IgnoreAccessDenied, &ClsZip::put_IgnoreAccessDenied>("IgnoreAccessDenied"),
     property<&ClsZip::get_NumEntries>("NumEntries"),
     property<&ClsZip::get_OemCodePage, &ClsZip::put_OemCodePage>("OemCodePage"),
     property<&ClsZip::get_OverwriteExisting, &ClsZip::put_OverwriteExisting>("OverwriteExisting"),
     property<&ClsZip::get_PasswordProtect, &ClsZip::put_PasswordProtect>("PasswordProtect"),
     property<&ClsZip::get_PathPrefix, &ClsZip::put_PathPrefix>("PathPrefix"),
-    property<&ClsZip::get_PercentDoneScale, &ClsZip::put_PercentDoneScale>("PercentDoneScale"),
+    percentDoneScale,
     property<&ClsZip::get_PwdProtCharset, &ClsZip::put_PwdProtCharset>("PwdProtCharset"),
     property<&ClsZip::get_TempDir, &ClsZip::put_TempDir>("TempDir"),
     property<&ClsZip::get_TextFlag, &ClsZip::put_TextFlag>("TextFlag"),
-    property<&ClsZip::get_UncommonOptions, &ClsZip::put_UncommonOptions>("UncommonOptions"),
+    uncommonOptions,
     property<&ClsZip::get_Zipx, &ClsZip::put_Zipx>("Zipx"),
     property<&ClsZip::get_ZipxDefaultAlg, &ClsZip::put_ZipxDefaultAlg>("ZipxDefaultAlg"),
     method<&ClsZip::AddNoCompressExtension>("AddNoCompressExtension"),

@@ -4,7 +4,7 @@
 #include "api/DateTime.h"
 #include "api/Stream.h"
 #include "api/StringBuilder.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
@@ -21,7 +21,7 @@ static constexpr Member members[] = {
     property<&ClsZipEntry::get_FileDateTimeStr, &ClsZipEntry::put_FileDateTimeStr>("FileDateTimeStr"),
     property<&ClsZipEntry::get_FileName, &ClsZipEntry::put_FileName>("FileName"),
     property<&ClsZipEntry::get_FileNameHex>("FileNameHex"),
-    property<&ClsZipEntry::get_HeartbeatMs, &ClsZipEntry::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
     property<&ClsZipEntry::get_IsAesEncrypted>("IsAesEncrypted"),
     property<&ClsZipEntry::get_IsDirectory>("IsDirectory"),
     property<&ClsZipEntry::get_TextFlag, &ClsZipEntry::put_TextFlag>("TextFlag"),

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bind/binding.h"
+#include "bind/base.h"
 #include "net/transport/api/ConnectionBase.h"
 #include "pki/api/Cert.h"
 
