@@ -1,47 +1,70 @@
 #include "compress/api/Gzip.h"
 #include "api/BinData.h"
 #include "api/DateTime.h"
-#include "bind/binding.h"
+#include "bind/base.h"
 
 namespace quarvel {
 
+// Files and data in the format of gzip, also with several parts, and those of compress (.Z) when it reads.
 static constexpr Member members[] = {
-    property<&ClsGzip::get_AbortCurrent, &ClsGzip::put_AbortCurrent>("AbortCurrent"),
+    abortCurrent,
+    // Goes into new files when it is not empty. After reading: that of the last file.
     property<&ClsGzip::get_Comment, &ClsGzip::put_Comment>("Comment"),
+    // From 0 (none) to 9 (smallest and slowest); 6 at first.
     property<&ClsGzip::get_CompressionLevel, &ClsGzip::put_CompressionLevel>("CompressionLevel"),
+    // Bytes for the extra field of new files. After reading: that of the last file.
     property<&ClsGzip::get_ExtraData, &ClsGzip::put_ExtraData>("ExtraData"),
+    // Goes into new files when it is not empty; CompressFile sets it. After reading: that of the last file.
     property<&ClsGzip::get_Filename, &ClsGzip::put_Filename>("Filename"),
-    property<&ClsGzip::get_HeartbeatMs, &ClsGzip::put_HeartbeatMs>("HeartbeatMs"),
+    heartbeatMs,
+    // The time in new files, as in "Thu, 02 Sep 2021 13:15:00 +0200"; compressing a file sets it to that of the file.
     property<&ClsGzip::get_LastModStr, &ClsGzip::put_LastModStr>("LastModStr"),
+    // Leaves unpacked files the time at which they are written, not that of the archive.
     property<&ClsGzip::get_UseCurrentDate, &ClsGzip::put_UseCurrentDate>("UseCurrentDate"),
+    // Replaces the data by their compressed form.
     method<&ClsGzip::CompressBd>("CompressBd", withAsync),
+    // When outPath is a folder, the new file gets the name of the old one and ".gz".
     method<&ClsGzip::CompressFile>("CompressFile", withAsync),
+    // As CompressFile, with another name inside.
     method<&ClsGzip::CompressFile2>("CompressFile2", withAsync),
     method<&ClsGzip::CompressFileToMem>("CompressFileToMem", withAsync),
     method<&ClsGzip::CompressMemToFile>("CompressMemToFile", withAsync),
     method<&ClsGzip::CompressMemory>("CompressMemory", withAsync),
     method<&ClsGzip::CompressString>("CompressString", withAsync),
+    // The compressed text as base64, hex or in another encoding.
     method<&ClsGzip::CompressStringENC>("CompressStringENC"),
     method<&ClsGzip::CompressStringToFile>("CompressStringToFile", withAsync),
+    // Bytes from base64, hex or another encoding. Nothing is unpacked.
     method<&ClsGzip::Decode>("Decode"),
+    // Compresses without the frame of a gzip file; InflateStringENC reads it.
     method<&ClsGzip::DeflateStringENC>("DeflateStringENC"),
+    // Bytes as base64, hex or in another encoding. Nothing is compressed.
     method<&ClsGzip::Encode>("Encode"),
+    // Reads the name, comment, time and extra field, and unpacks nothing.
     method<&ClsGzip::ExamineFile>("ExamineFile"),
+    // As ExamineFile.
     method<&ClsGzip::ExamineMemory>("ExamineMemory"),
+    // The time that LastModStr shows.
     method<&ClsGzip::GetDt>("GetDt"),
     method<&ClsGzip::InflateStringENC>("InflateStringENC"),
+    // The bytes of any file, as they are.
     method<&ClsGzip::ReadFile>("ReadFile"),
     method<&ClsGzip::SetDt>("SetDt"),
+    // Unpacks a .tar.gz archive into a folder. Nothing gets outside of it.
     method<&ClsGzip::UnTarGz>("UnTarGz", withAsync),
+    // Replaces the data by their uncompressed form.
     method<&ClsGzip::UncompressBd>("UncompressBd", withAsync),
     method<&ClsGzip::UncompressFile>("UncompressFile", withAsync),
     method<&ClsGzip::UncompressFileToMem>("UncompressFileToMem", withAsync),
+    // The text of a compressed file in that charset.
     method<&ClsGzip::UncompressFileToString>("UncompressFileToString", withAsync),
     method<&ClsGzip::UncompressMemToFile>("UncompressMemToFile", withAsync),
     method<&ClsGzip::UncompressMemory>("UncompressMemory", withAsync),
     method<&ClsGzip::UncompressString>("UncompressString", withAsync),
     method<&ClsGzip::UncompressStringENC>("UncompressStringENC"),
+    // Writes any bytes, as they are.
     method<&ClsGzip::WriteFile>("WriteFile"),
+    // The XML of a form in the XFDL format.
     method<&ClsGzip::XfdlToXml>("XfdlToXml"),
 };
 

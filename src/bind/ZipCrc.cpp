@@ -6,15 +6,19 @@
 
 namespace quarvel {
 
+// Checksums (CRC-32), as signed numbers.
 static constexpr Member members[] = {
+    // Begins a checksum of data that come piece by piece: MoreData adds one, EndStream gives the sum so far.
     method<&ClsZipCrc::BeginStream>("BeginStream"),
     method<&ClsZipCrc::CalculateCrc>("CalculateCrc"),
     method<&ClsZipCrc::CrcBd>("CrcBd"),
     method<&ClsZipCrc::CrcSb>("CrcSb"),
     method<&ClsZipCrc::CrcString>("CrcString"),
     method<&ClsZipCrc::EndStream>("EndStream"),
+    // 0 when the file cannot be read; LastMethodSuccess is false then.
     method<&ClsZipCrc::FileCrc>("FileCrc", withAsync | setsSuccessItself),
     method<&ClsZipCrc::MoreData>("MoreData"),
+    // As eight digits: "00FF12AB".
     method<&ClsZipCrc::ToHex>("ToHex"),
 };
 

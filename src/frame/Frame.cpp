@@ -6,6 +6,7 @@
 
 #include "core/MethodFrame.h"
 #include "frame/Convert.h"
+#include "frame/Description.h"
 #include "frame/JsProgress.h"
 #include "frame/TaskRun.h"
 
@@ -344,6 +345,11 @@ void stopTasks(const FunctionCallbackInfo<Value>& info) {
     static_cast<Environment*>(info.Data().As<External>()->Value())->stopRuns();
 }
 
+void describeMembers(const FunctionCallbackInfo<Value>& info) {
+    std::string text = describe(classes);
+    info.GetReturnValue().Set(String::NewFromUtf8(info.GetIsolate(), text.c_str()).ToLocalChecked());
+}
+
 }  // namespace
 
 void setUp(Local<Object> exports, Local<Context> context) {
@@ -357,11 +363,13 @@ void setUp(Local<Object> exports, Local<Context> context) {
         setup.addMembers();
         exports->Set(context, internalized(isolate, binding->name), setup.constructor(context)).Check();
     }
-    // For index.js alone: a process that ends must not wait for its tasks.
-    auto stop = Function::New(context, stopTasks, External::New(isolate, &environment)).ToLocalChecked();
-    exports
-        ->DefineOwnProperty(context, Symbol::For(isolate, internalized(isolate, "quarvel.stopTasks")), stop, DontEnum)
-        .Check();
+    auto hidden = [&](const char* name, FunctionCallback callback) {
+        auto function = Function::New(context, callback, External::New(isolate, &environment)).ToLocalChecked();
+        exports->DefineOwnProperty(context, Symbol::For(isolate, internalized(isolate, name)), function, DontEnum)
+            .Check();
+    };
+    hidden("quarvel.stopTasks", stopTasks);      // for index.js: a process that ends must not wait for its tasks
+    hidden("quarvel.members", describeMembers);  // for scripts/declarations.js
 }
 
 }  // namespace frame

@@ -1,0 +1,24 @@
+'use strict';
+
+const { test } = require('node:test');
+const assert = require('node:assert');
+const { spawnSync } = require('node:child_process');
+const fs = require('node:fs');
+const path = require('node:path');
+
+const root = path.join(__dirname, '../..');
+const declarations = path.join(root, 'build/quarvel.d.ts');
+
+test('the examples of the README fit what editors are told of the members', { skip: !fs.existsSync(declarations) }, (t) => {
+  const folder = fs.mkdtempSync(path.join(root, 'build/examples-'));
+  t.after(() => fs.rmSync(folder, { recursive: true }));
+  const examples = fs.readFileSync(path.join(root, 'README.md'), 'utf8').matchAll(/^### (.*)\n\n```js\n([^]*?)```/gm);
+  for (const [, title, code] of examples) fs.writeFileSync(path.join(folder, `${title}.js`), code);
+  fs.writeFileSync(path.join(folder, 'net.d.ts'), "import 'net';\ndeclare module 'net' { interface Server { address(): { port: number } } }\n");
+  fs.writeFileSync(path.join(folder, 'tsconfig.json'), JSON.stringify({
+    compilerOptions: { checkJs: true, noEmit: true, strict: false, skipLibCheck: true, module: 'commonjs', moduleDetection: 'force', target: 'es2022', types: ['node'], paths: { quarvel: [declarations] } },
+    include: ['*'],
+  }));
+  const { stdout } = spawnSync(process.execPath, [path.join(root, 'node_modules/typescript/bin/tsc')], { cwd: folder, encoding: 'utf8' });
+  assert.equal(stdout, '');
+});
