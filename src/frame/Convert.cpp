@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "core/Unicode.h"
+#include "frame/Host.h"
 
 namespace quarvel::frame {
 
@@ -44,14 +45,14 @@ bool readText(Environment& environment, const Param& param, Local<Value> value, 
         uint8_t* to = text.store().makeRoom(size);
         for (size_t at = 0; plain && at < size; at += piece) {
             const size_t count = std::min(piece, size - at);
-            string->WriteOneByte(isolate, to + at, int(at), int(count), String::NO_NULL_TERMINATION);
+            copyOneByte(isolate, string, at, count, to + at);
             plain = asciiRun({reinterpret_cast<char*>(to + at), count}) == count;
         }
     }
     if (!plain) {
-        size = size_t(string->Utf8Length(isolate));
+        size = utf8Length(isolate, string);
         char* to = reinterpret_cast<char*>(text.store().makeRoom(size));
-        string->WriteUtf8(isolate, to, int(size), nullptr, String::NO_NULL_TERMINATION | String::REPLACE_INVALID_UTF8);
+        copyUtf8(isolate, string, to, size);
     }
     text.store().setSize(size);
     secret ? arguments.add(XBurnAfterUsing()).takeUtf8Sb(text) : arguments.add(XString()).takeUtf8Sb(text);

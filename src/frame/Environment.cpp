@@ -1,5 +1,6 @@
 #include "frame/Environment.h"
 
+#include "frame/Host.h"
 #include "frame/TaskRun.h"
 #include "platform/NetworkSocket.h"
 
@@ -15,8 +16,8 @@ void throwTypeError(Isolate* isolate, const char* text) {
     isolate->ThrowException(Exception::TypeError(internalized(isolate, text)));
 }
 
-Environment& Environment::create(Local<Context> context) {
-    auto* self = new Environment(context->GetIsolate());
+Environment& Environment::create() {
+    auto* self = new Environment(Isolate::GetCurrent());
     for (int i = 0; i < eventFunctions; ++i)
         self->m_events[i].Reset(self->m_isolate,
                                 Private::New(self->m_isolate, internalized(self->m_isolate, eventNames[i])));
@@ -32,13 +33,13 @@ MemberData* Environment::keep(const ClassBinding& binding, const Member& member)
 Wrapper* Environment::unwrap(const void* key, Local<Value> value) const {
     auto found = m_templates.find(key);
     if (found == m_templates.end() || !found->second.Get(m_isolate)->HasInstance(value)) return nullptr;
-    return static_cast<Wrapper*>(value.As<Object>()->GetAlignedPointerFromInternalField(0));
+    return static_cast<Wrapper*>(nativeOf(value.As<Object>()));
 }
 
 void Environment::wrap(Local<Object> object, const ClassBinding& binding, Ref<ClsBase> native) {
     auto* wrapper = new Wrapper{this, &binding, std::move(native), {}};
     m_wrappers.insert(wrapper);
-    object->SetAlignedPointerInInternalField(0, wrapper);
+    setNative(object, wrapper);
     wrapper->handle.Reset(m_isolate, object);
     // The second pass may come after the environment is gone: it touches the wrapper alone.
     auto collected = [](const WeakCallbackInfo<Wrapper>& info) {

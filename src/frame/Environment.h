@@ -38,7 +38,7 @@ inline constexpr const char* eventNames[eventFunctions] = {"AbortCheck", "Percen
 // once the last task that it started has come back.
 class Environment {
 public:
-    static Environment& create(v8::Local<v8::Context> context);
+    static Environment& create();
 
     v8::Isolate* isolate() const { return m_isolate; }
 

@@ -7,6 +7,7 @@
 #include "core/MethodFrame.h"
 #include "frame/Convert.h"
 #include "frame/Description.h"
+#include "frame/Host.h"
 #include "frame/JsProgress.h"
 #include "frame/TaskRun.h"
 
@@ -96,7 +97,7 @@ struct MethodCall {
     explicit MethodCall(const FunctionCallbackInfo<Value>& info)
         : data(dataOf(info)),
           environment(data.environment),
-          wrapper(environment.unwrap(data.binding.key, info.Holder())) {}
+          wrapper(environment.unwrap(data.binding.key, info.This())) {}
 
     ~MethodCall() { reuseArguments(environment, arguments); }
 
@@ -165,7 +166,7 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
         forEachObject(*object, arguments, [&](const ClsBase* one) { busy |= isBusy(call.environment, *one); });
 
     Result result;
-    JsProgressEvent progress(environment, info.Holder());
+    JsProgressEvent progress(environment, info.This());
     if (busy) {
         logRefusal(environment, *object, data.member.name);
     } else {
@@ -209,7 +210,7 @@ void onAsyncMethod(const FunctionCallbackInfo<Value>& info) {
 
 void onGetter(Local<Name>, const PropertyCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
-    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, holderOf(info));
     if (!wrapper) return;
     Ref<ClsBase> object = wrapper->object;
     Result result;
@@ -220,7 +221,7 @@ void onGetter(Local<Name>, const PropertyCallbackInfo<Value>& info) {
 
 void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
     MemberData& data = dataOf(info);
-    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, holderOf(info));
     if (!wrapper) return;
     Ref<ClsBase> object = wrapper->object;
     Arguments arguments;
@@ -234,7 +235,7 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
 // Task.Run and TaskChain.Run: with a function on the worker pool, else at once.
 void onRun(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
-    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.Holder());
+    Wrapper* wrapper = data.environment.unwrap(data.binding.key, info.This());
     if (!wrapper) return;
     Ref<_clsTaskBase> task(static_cast<_clsTaskBase*>(wrapper->object.get()));
     if (info.Length() && info[0]->IsFunction()) {
@@ -312,8 +313,9 @@ public:
             addMethod("LoadTaskResult", guarded<onLoadFromTask<&ClsTask::GetResultObject>>, loadResultMember);
         if (m_binding.flags & withEvents)
             for (auto* name : eventNames)
-                m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, name), getEventFunction,
-                                                            setEventFunction, External::New(m_isolate, &m_environment));
+                m_template->InstanceTemplate()->SetNativeDataProperty(internalized(m_isolate, name), getEventFunction,
+                                                                      setEventFunction,
+                                                                      External::New(m_isolate, &m_environment));
     }
 
     Local<Function> constructor(Local<Context> context) { return m_template->GetFunction(context).ToLocalChecked(); }
@@ -325,8 +327,8 @@ private:
     void addProperty(const Member& member) {
         AccessorNameGetterCallback get = guarded<onGetter>;
         AccessorNameSetterCallback put = guarded<onSetter>;
-        m_template->InstanceTemplate()->SetAccessor(internalized(m_isolate, member.name), get,
-                                                    member.put ? put : nullptr, dataFor(member));
+        m_template->InstanceTemplate()->SetNativeDataProperty(internalized(m_isolate, member.name), get,
+                                                              member.put ? put : nullptr, dataFor(member));
     }
     void addMethod(const char* name, FunctionCallback callback, const Member& member) {
         auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);
@@ -353,7 +355,7 @@ void describeMembers(const FunctionCallbackInfo<Value>& info) {
 }  // namespace
 
 void setUp(Local<Object> exports, Local<Context> context) {
-    Environment& environment = Environment::create(context);
+    Environment& environment = Environment::create();
     Isolate* isolate = environment.isolate();
     bool testing = std::getenv("QUARVEL_TEST_CLASSES");
     for (auto* binding : classes) {

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "frame/Host.h"
+
 namespace quarvel::frame {
 
 using namespace v8;
@@ -74,7 +76,7 @@ void getEventFunction(Local<Name> name, const PropertyCallbackInfo<Value>& info)
     auto& environment = *static_cast<Environment*>(info.Data().As<External>()->Value());
     Local<Value> function;
     Local<Private> key = environment.eventKey(eventOf(info.GetIsolate(), name));
-    if (info.Holder()->GetPrivate(info.GetIsolate()->GetCurrentContext(), key).ToLocal(&function))
+    if (holderOf(info)->GetPrivate(info.GetIsolate()->GetCurrentContext(), key).ToLocal(&function))
         info.GetReturnValue().Set(function);
 }
 
@@ -82,7 +84,7 @@ void setEventFunction(Local<Name> name, Local<Value> value, const PropertyCallba
     if (!value->IsFunction()) return;
     auto& environment = *static_cast<Environment*>(info.Data().As<External>()->Value());
     Local<Private> key = environment.eventKey(eventOf(info.GetIsolate(), name));
-    (void)info.Holder()->SetPrivate(info.GetIsolate()->GetCurrentContext(), key, value);
+    (void)holderOf(info)->SetPrivate(info.GetIsolate()->GetCurrentContext(), key, value);
 }
 
 }  // namespace quarvel::frame

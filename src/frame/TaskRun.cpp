@@ -12,7 +12,7 @@ TaskRun::TaskRun(Environment& environment, const ClassBinding& binding, Ref<_cls
       m_binding(binding),
       m_task(std::move(task)),
       m_callback(environment.isolate(), callback),
-      m_resource(environment.isolate(), Object::New(environment.isolate()), "quarvel.Task") {
+      m_caller(environment.isolate()) {
     m_request.data = this;
 }
 
@@ -39,7 +39,7 @@ void TaskRun::complete() {
             Context::Scope context(callback->GetCreationContextChecked());
             Local<Value> argument;
             if (environment.makeObject(m_binding.key, m_task).ToLocal(&argument))
-                (void)m_resource.MakeCallback(callback, 1, &argument);
+                m_caller.call(isolate, callback, argument);
         }
     }
     environment.finishIfClosing();

@@ -4,6 +4,7 @@
 #include <uv.h>
 
 #include "api/Task.h"
+#include "frame/Host.h"
 
 namespace quarvel::frame {
 
@@ -28,7 +29,7 @@ private:
     const ClassBinding& m_binding;
     Ref<_clsTaskBase> m_task;
     v8::Global<v8::Function> m_callback;
-    node::AsyncResource m_resource;  // runs the callback where promises and AsyncLocalStorage expect it
+    CallerContext m_caller;  // runs the callback where promises and AsyncLocalStorage expect it
 };
 
 }  // namespace quarvel::frame
