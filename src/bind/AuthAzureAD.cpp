@@ -6,7 +6,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsAuthAzureAD::get_AccessToken, &ClsAuthAzureAD::put_AccessToken>("AccessToken"),
+    secret(property<&ClsAuthAzureAD::get_AccessToken, &ClsAuthAzureAD::put_AccessToken>("AccessToken")),
     property<&ClsAuthAzureAD::get_ClientId, &ClsAuthAzureAD::put_ClientId>("ClientId"),
     property<&ClsAuthAzureAD::get_ClientSecret, &ClsAuthAzureAD::put_ClientSecret>("ClientSecret"),
     property<&ClsAuthAzureAD::get_NumSecondsRemaining>("NumSecondsRemaining"),

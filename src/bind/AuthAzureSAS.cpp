@@ -4,7 +4,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsAuthAzureSAS::get_AccessKey, &ClsAuthAzureSAS::put_AccessKey>("AccessKey"),
+    secret(property<&ClsAuthAzureSAS::get_AccessKey, &ClsAuthAzureSAS::put_AccessKey>("AccessKey")),
     property<&ClsAuthAzureSAS::get_StringToSign, &ClsAuthAzureSAS::put_StringToSign>("StringToSign"),
     method<&ClsAuthAzureSAS::Clear>("Clear"),
     method<&ClsAuthAzureSAS::GenerateToken>("GenerateToken"),

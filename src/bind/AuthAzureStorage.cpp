@@ -4,7 +4,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsAuthAzureStorage::get_AccessKey, &ClsAuthAzureStorage::put_AccessKey>("AccessKey"),
+    secret(property<&ClsAuthAzureStorage::get_AccessKey, &ClsAuthAzureStorage::put_AccessKey>("AccessKey")),
     property<&ClsAuthAzureStorage::get_Account, &ClsAuthAzureStorage::put_Account>("Account"),
     property<&ClsAuthAzureStorage::get_Scheme, &ClsAuthAzureStorage::put_Scheme>("Scheme"),
     property<&ClsAuthAzureStorage::get_Service, &ClsAuthAzureStorage::put_Service>("Service"),

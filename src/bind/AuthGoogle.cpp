@@ -7,11 +7,11 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsAuthGoogle::get_AccessToken, &ClsAuthGoogle::put_AccessToken>("AccessToken"),
+    secret(property<&ClsAuthGoogle::get_AccessToken, &ClsAuthGoogle::put_AccessToken>("AccessToken")),
     property<&ClsAuthGoogle::get_EmailAddress, &ClsAuthGoogle::put_EmailAddress>("EmailAddress"),
     property<&ClsAuthGoogle::get_ExpireNumSeconds, &ClsAuthGoogle::put_ExpireNumSeconds>("ExpireNumSeconds"),
     property<&ClsAuthGoogle::get_Iat, &ClsAuthGoogle::put_Iat>("Iat"),
-    property<&ClsAuthGoogle::get_JsonKey, &ClsAuthGoogle::put_JsonKey>("JsonKey"),
+    secret(property<&ClsAuthGoogle::get_JsonKey, &ClsAuthGoogle::put_JsonKey>("JsonKey")),
     property<&ClsAuthGoogle::get_NumSecondsRemaining>("NumSecondsRemaining"),
     property<&ClsAuthGoogle::get_Scope, &ClsAuthGoogle::put_Scope>("Scope"),
     property<&ClsAuthGoogle::get_SubEmailAddress, &ClsAuthGoogle::put_SubEmailAddress>("SubEmailAddress"),

@@ -65,7 +65,7 @@ static constexpr Member own[] = {
     property<&ClsHttp::get_OAuthConsumerSecret, &ClsHttp::put_OAuthConsumerSecret>("OAuthConsumerSecret"),
     property<&ClsHttp::get_OAuthRealm, &ClsHttp::put_OAuthRealm>("OAuthRealm"),
     property<&ClsHttp::get_OAuthSigMethod, &ClsHttp::put_OAuthSigMethod>("OAuthSigMethod"),
-    property<&ClsHttp::get_OAuthToken, &ClsHttp::put_OAuthToken>("OAuthToken"),
+    secret(property<&ClsHttp::get_OAuthToken, &ClsHttp::put_OAuthToken>("OAuthToken")),
     property<&ClsHttp::get_OAuthTokenSecret, &ClsHttp::put_OAuthTokenSecret>("OAuthTokenSecret"),
     property<&ClsHttp::get_OAuthVerifier, &ClsHttp::put_OAuthVerifier>("OAuthVerifier"),
     percentDoneScale,

@@ -6,8 +6,8 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
-    property<&ClsOAuth2::get_AccessToken, &ClsOAuth2::put_AccessToken>("AccessToken"),
-    property<&ClsOAuth2::get_AccessTokenResponse>("AccessTokenResponse"),
+    secret(property<&ClsOAuth2::get_AccessToken, &ClsOAuth2::put_AccessToken>("AccessToken")),
+    secret(property<&ClsOAuth2::get_AccessTokenResponse>("AccessTokenResponse")),
     property<&ClsOAuth2::get_AppCallbackUrl, &ClsOAuth2::put_AppCallbackUrl>("AppCallbackUrl"),
     property<&ClsOAuth2::get_AuthFlowState>("AuthFlowState"),
     property<&ClsOAuth2::get_AuthorizationEndpoint, &ClsOAuth2::put_AuthorizationEndpoint>("AuthorizationEndpoint"),
@@ -23,7 +23,7 @@ static constexpr Member members[] = {
     property<&ClsOAuth2::get_NonceLength, &ClsOAuth2::put_NonceLength>("NonceLength"),
     property<&ClsOAuth2::get_RedirectAllowHtml, &ClsOAuth2::put_RedirectAllowHtml>("RedirectAllowHtml"),
     property<&ClsOAuth2::get_RedirectDenyHtml, &ClsOAuth2::put_RedirectDenyHtml>("RedirectDenyHtml"),
-    property<&ClsOAuth2::get_RefreshToken, &ClsOAuth2::put_RefreshToken>("RefreshToken"),
+    secret(property<&ClsOAuth2::get_RefreshToken, &ClsOAuth2::put_RefreshToken>("RefreshToken")),
     property<&ClsOAuth2::get_Resource, &ClsOAuth2::put_Resource>("Resource"),
     property<&ClsOAuth2::get_ResponseMode, &ClsOAuth2::put_ResponseMode>("ResponseMode"),
     property<&ClsOAuth2::get_ResponseType, &ClsOAuth2::put_ResponseType>("ResponseType"),

@@ -9,7 +9,7 @@ static constexpr Member members[] = {
     property<&ClsUrl::get_Host>("Host"),
     property<&ClsUrl::get_HostType>("HostType"),
     property<&ClsUrl::get_Login>("Login"),
-    property<&ClsUrl::get_Password>("Password"),
+    secret(property<&ClsUrl::get_Password>("Password")),
     property<&ClsUrl::get_Path>("Path"),
     property<&ClsUrl::get_PathWithQueryParams>("PathWithQueryParams"),
     property<&ClsUrl::get_Port>("Port"),

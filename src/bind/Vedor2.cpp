@@ -48,7 +48,7 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_Pkcs7CryptAlg, &ClsVedor2::put_Pkcs7CryptAlg>("Pkcs7CryptAlg"),
     property<&ClsVedor2::get_Rc2EffectiveKeyLength, &ClsVedor2::put_Rc2EffectiveKeyLength>("Rc2EffectiveKeyLength"),
     property<&ClsVedor2::get_Salt, &ClsVedor2::put_Salt>("Salt"),
-    property<&ClsVedor2::get_SecretKey, &ClsVedor2::put_SecretKey>("SecretKey"),
+    secret(property<&ClsVedor2::get_SecretKey, &ClsVedor2::put_SecretKey>("SecretKey")),
     property<&ClsVedor2::get_SigningAlg, &ClsVedor2::put_SigningAlg>("SigningAlg"),
     property<&ClsVedor2::get_SigningAttributes, &ClsVedor2::put_SigningAttributes>("SigningAttributes"),
     uncommonOptions,

@@ -258,6 +258,12 @@ constexpr Member property(const char* name) {
     return member;
 }
 
+// A token or key that the class has as a plain text. (Texts that are XBurnAfterUsing are secrets anyway.)
+constexpr Member secret(Member property) {
+    property.flags |= secretValue;
+    return property;
+}
+
 // Members that act on another object of the class, which a function of it names at each call.
 template <auto choose, auto function>
 constexpr Member methodOf(const char* name, int flags = plain) {

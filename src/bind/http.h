@@ -26,7 +26,7 @@ inline constexpr Member httpMembers[] = {
 
 // Of those whose every request the application makes
 inline constexpr Member httpRequestMembers[] = {
-    property<&_clsHttp::get_AuthToken, &_clsHttp::put_AuthToken>("AuthToken"),
+    secret(property<&_clsHttp::get_AuthToken, &_clsHttp::put_AuthToken>("AuthToken")),
     property<&_clsHttp::get_FollowRedirects, &_clsHttp::put_FollowRedirects>("FollowRedirects"),
     property<&_clsHttp::get_Login, &_clsHttp::put_Login>("Login"),
     property<&_clsHttp::get_LoginDomain, &_clsHttp::put_LoginDomain>("LoginDomain"),

@@ -81,7 +81,8 @@ enum MemberFlags : uint8_t {
     setsSuccessItself = 8,       // the method leaves LastMethodSuccess as its caller shall see it
     isProperty = 16,
     takesProgress = 32,
-    runsStream = 64,  // works on a Stream, which other threads may feed and drain meanwhile
+    runsStream = 64,    // works on a Stream, which other threads may feed and drain meanwhile
+    secretValue = 128,  // a property that is not shown with the others, as by console.log
 };
 
 struct Member {

@@ -327,8 +327,10 @@ private:
     void addProperty(const Member& member) {
         AccessorNameGetterCallback get = guarded<onGetter>;
         AccessorNameSetterCallback put = guarded<onSetter>;
+        const bool isSecret = member.flags & secretValue || (member.put && member.params[0].secret);
         m_template->InstanceTemplate()->SetNativeDataProperty(internalized(m_isolate, member.name), get,
-                                                              member.put ? put : nullptr, dataFor(member));
+                                                              member.put ? put : nullptr, dataFor(member),
+                                                              isSecret ? DontEnum : None);
     }
     void addMethod(const char* name, FunctionCallback callback, const Member& member) {
         auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);

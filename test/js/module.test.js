@@ -10,3 +10,15 @@ test('nothing is missing in the module', () => {
   const env = { ...process.env, LD_BIND_NOW: '1', ASAN_OPTIONS: 'detect_leaks=0' };
   assert.match(String(execFileSync(process.execPath, ['-e', code], { env })), /StringBuilder/);
 });
+
+test('what shows an object shows no secrets', () => {
+  const { Http, MailMan, OAuth2 } = require('../..');
+  const { inspect } = require('node:util');
+  for (const [Class, names] of [[Http, ['Password', 'AuthToken']], [MailMan, ['SmtpPassword', 'PopPassword']], [OAuth2, ['ClientSecret', 'AccessToken']]]) {
+    const object = new Class();
+    for (const name of names) object[name] = 'sesame';
+    assert.equal(object[names[1]], 'sesame');
+    assert.doesNotMatch(inspect(object) + JSON.stringify(object), /sesame/, Class.name);
+    assert.match(inspect(object), /LastMethodSuccess/);
+  }
+});
