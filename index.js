@@ -12,3 +12,15 @@ const quarvel = require(file);
 if (isMainThread) process.on('exit', quarvel[Symbol.for('quarvel.stopTasks')]);
 
 module.exports = quarvel;
+
+// Never runs. Node.js reads the names that "import { Http } from 'quarvel'" may ask for from here.
+0 && (module.exports = {
+  Asn, Atom, AuthAws, AuthAzureAD, AuthAzureSAS, AuthAzureStorage, AuthGoogle, AuthUtil, BinData, Bounce, Bz2, Cache,
+  Cert, CertChain, CertStore, Charset, Compression, CreateCS, Csp, Csr, Csv, Dh, DirTree, Dkim, Dsa, DtObj, Ecc,
+  EdDSA, Email, EmailBundle, FileAccess, Ftp2, Global, Gzip, Hashtable, HtmlToText, HtmlToXml, Http, HttpRequest,
+  HttpResponse, Imap, JavaKeyStore, JsonArray, JsonObject, Jwe, Jws, Jwt, KeyContainer, Log, MailMan, Mailboxes,
+  MessageSet, Mht, Mime, Ntlm, OAuth1, OAuth2, Pdf, Pem, Pfx, Pkcs11, PrivateKey, Prng, PublicKey, QvDateTime, Rest,
+  Rsa, Rss, SCard, SFtp, SFtpDir, SFtpFile, ScMinidriver, Scp, SecureString, ServerSentEvent, Socket, Spider, Ssh,
+  SshKey, SshTunnel, Stream, StringArray, StringBuilder, StringTable, Tar, Task, TaskChain, TrustedRoots,
+  UnixCompress, Upload, Url, Vedor2, WebSocket, Xml, XmlCertVault, XmlDSig, XmlDSigGen, Xmp, Zip, ZipCrc, ZipEntry,
+});

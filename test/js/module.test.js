@@ -11,6 +11,13 @@ test('nothing is missing in the module', () => {
   assert.match(String(execFileSync(process.execPath, ['-e', code], { env })), /StringBuilder/);
 });
 
+test('every class can be imported by its name', async () => {
+  const quarvel = require('../..');
+  const { default: whole, ...named } = await import('../../index.js');
+  assert.equal(whole, quarvel);
+  for (const name of Object.keys(quarvel)) assert.equal(named[name], quarvel[name], name);
+});
+
 test('what shows an object shows no secrets', () => {
   const { Http, MailMan, OAuth2 } = require('../..');
   const { inspect } = require('node:util');
