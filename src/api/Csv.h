@@ -1,7 +1,7 @@
 #pragma once
 
-#include "text/CsvGrid.h"
 #include "core/ClsBase.h"
+#include "text/CsvGrid.h"
 
 namespace quarvel {
 

@@ -156,10 +156,9 @@ bool ClsFileAccess::writeText(const XString& text, const XString& charset, LogBa
 bool ClsFileAccess::fileText(const XString& text, const XString& charsetName, bool withBom, DataBuffer& out,
                              LogBase& log) {
     _qvCharset charset;
-    bool converted = charset.setByName(charsetName) &&
-                     !EncodingConvert::needsLookAlikes(charset.getCodePage(), text) &&
-                     (withBom ? text.getConvertedCharsetWithPreamble(charset, out)
-                              : text.getConvertedCharset(charset, out));
+    bool converted =
+        charset.setByName(charsetName) && !EncodingConvert::needsLookAlikes(charset.getCodePage(), text) &&
+        (withBom ? text.getConvertedCharsetWithPreamble(charset, out) : text.getConvertedCharset(charset, out));
     if (converted) return true;
     log.LogError(charset.getCodePage() ? "The text has characters that the charset lacks." : "Unrecognized charset.");
     log.LogDataX("charset", charsetName);

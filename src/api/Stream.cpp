@@ -73,9 +73,9 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
     DataBuffer bytes;
     _qvCharset chosen;
     chosen.setByName(charset);
-    const bool converted = !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
-                           (m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes)
-                                        : text.getConvertedCharset(chosen, bytes));
+    const bool converted =
+        !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
+        (m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes));
     if (converted) return setWholeSource(bytes);
     frame.log().LogError("Failed to convert to StringCharset");
     frame.log().LogDataX("charset", charset);
@@ -102,9 +102,8 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
 // Text
 
 size_t ClsStream::wholeCharacters(const DataBuffer& bytes) const {
-    return m_text.read([&](auto& text) {
-        return TextPieces::finishedBytes(text.pieces.codePageWith(bytes.bytes()), bytes.bytes());
-    });
+    return m_text.read(
+        [&](auto& text) { return TextPieces::finishedBytes(text.pieces.codePageWith(bytes.bytes()), bytes.bytes()); });
 }
 
 // The next piece of the text

@@ -42,10 +42,7 @@ const ZeeDeflateState::Tuning ZeeDeflateState::tunings[10] = {
 };
 
 ZeeDeflateState::ZeeDeflateState(int level)
-    : m_method(tunings[level].method),
-      m_level(level),
-      m_tuning(tunings[level]),
-      m_lastLength(shortestMatch - 1) {
+    : m_method(tunings[level].method), m_level(level), m_tuning(tunings[level]), m_lastLength(shortestMatch - 1) {
     std::fill_n(m_heads.get(), size_t(1) << hashBits, uint16_t(0));
 }
 

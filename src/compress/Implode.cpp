@@ -92,9 +92,7 @@ bool Implode::decompress(bool eightKDictionary, bool literalTree, DataBuffer& ou
     const unsigned lowBits = eightKDictionary ? 7 : 6, shortest = literalTree ? 3 : 2;
 
     // A value that the rest of the input cannot hold is where the data end, not an error.
-    auto undecoded = [&](TextView failure) {
-        return m_in.empty() && m_held < 16 ? true : fail(log, failure);
-    };
+    auto undecoded = [&](TextView failure) { return m_in.empty() && m_held < 16 ? true : fail(log, failure); };
 
     const size_t start = out.getSize();
     for (uint64_t left = m_size; left > 0;) {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/Wildcard.h"
 #include "core/StringBuffer.h"
 #include "core/Unicode.h"
+#include "core/Wildcard.h"
 
 namespace quarvel {
 

@@ -7,8 +7,8 @@
 
 namespace quarvel {
 
-// Finds characters by number in a UTF-8 text, numbered as JavaScript does (in UTF-16 units), without decoding it from its
-// start each time: it remembers a place every few thousand bytes. Who changes the text says from where on.
+// Finds characters by number in a UTF-8 text, numbered as JavaScript does (in UTF-16 units), without decoding it from
+// its start each time: it remembers a place every few thousand bytes. Who changes the text says from where on.
 class TextPlaces {
 public:
     size_t lengthOf(std::string_view text) const {

@@ -52,8 +52,7 @@ bool readIeProxy(TextView protocol, StringBuffer& out, bool& enabled, LogBase& l
     } else {
         failToRead("CURRENT_USER", "ProxyServer");
         log.LogInfo("Retry with LOCAL_MACHINE...");
-        if (!readHklmValue(key, "ProxyServer", server, log))
-            return fail(log, "Retry with LOCAL_MACHINE failed.");
+        if (!readHklmValue(key, "ProxyServer", server, log)) return fail(log, "Retry with LOCAL_MACHINE failed.");
         if (!readHklmValue(key, "ProxyEnable", enable, log)) return failToRead("LOCAL_MACHINE", "ProxyEnable");
     }
     enabled = enable.equals("1");

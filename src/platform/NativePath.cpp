@@ -10,8 +10,8 @@ namespace quarvel::platform {
 
 namespace {
 
-// Where the names begin that are not there yet: behind the longest directory that is, if its text has a '\', else at the
-// first '\'.
+// Where the names begin that are not there yet: behind the longest directory that is, if its text has a '\', else at
+// the first '\'.
 size_t startOfNewNames(std::string& text) {
     const size_t first = text.find('\\');
     size_t cut = text.find_last_of("/\\", std::max(first, size_t(PATH_MAX)));

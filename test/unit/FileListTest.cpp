@@ -4,9 +4,9 @@
 
 #include "TempFolder.h"
 #include "io/EnsureDir.h"
-#include "io/RandomAccessFile.h"
 #include "io/FileInfo.h"
 #include "io/FileSys.h"
+#include "io/RandomAccessFile.h"
 #include "io/SystemSettings.h"
 
 using namespace quarvel;

@@ -74,8 +74,7 @@ void fetch(const Case& test, int port, TlsSessionInfo& session) {
     EXPECT_STREQ(version.getString(), test.version);
     EXPECT_EQ(client.tls.wasSessionReused(), client.io.resumeSession);
     client.tls.saveSessionInfo(session);
-    EXPECT_TRUE(!test.renegotiates ||
-                client.tls.initiateRenegotiate(client.settings, 5000, client.io, client.log))
+    EXPECT_TRUE(!test.renegotiates || client.tls.initiateRenegotiate(client.settings, 5000, client.io, client.log))
         << client.log.text;
 
     DataBuffer request, page;

@@ -4,8 +4,8 @@
 #include <random>
 #include <thread>
 
-#include "xml/api/Xml.h"
 #include "xml/TreeNode.h"
+#include "xml/api/Xml.h"
 
 using namespace quarvel;
 

@@ -72,7 +72,7 @@ public:
                               m_field.one()};
         const bool found = toAffine(multiply(m_scalars.leave(enterScalar(scalar)), peer), shared);
         x.assign(shared.begin(), shared.end());
-                return found;
+        return found;
     }
 
     bool sign(const Words& digest, const Words& key, const Words& nonce, Words& r, Words& s) const override {

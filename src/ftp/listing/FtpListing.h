@@ -8,8 +8,8 @@
 
 namespace quarvel {
 
-// The forms in which servers list a directory, as far as somebody asks for one. Common are those that name files as they
-// are: of Unix and Windows, and the lists of names.
+// The forms in which servers list a directory, as far as somebody asks for one. Common are those that name files as
+// they are: of Unix and Windows, and the lists of names.
 enum class FtpListingFormat { other, common, openVms };
 
 // The entries of one remote directory, in the order in which the server listed them. Who walks through them keeps a

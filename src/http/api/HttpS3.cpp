@@ -351,14 +351,16 @@ bool ClsHttp::S3_GenerateUrl(const XString& bucket, const XString& path, ClsDate
 bool ClsHttp::S3_GenerateUrlV4(bool useHttps, const XString& bucket, const XString& path, int secondsValid,
                                const XString& service, XString& out) {
     MethodFrame frame(*this, "S3_GenerateUrlV4");
-    m_s3.snapshot().presignV4(bucket, {"GET", useHttps, {}, path, secondsValid, service}, out.getUtf8SbRw(), frame.log());
+    m_s3.snapshot().presignV4(bucket, {"GET", useHttps, {}, path, secondsValid, service}, out.getUtf8SbRw(),
+                              frame.log());
     return frame.finish(true);
 }
 
 bool ClsHttp::S3_GenPresignedUrl(const XString& verb, bool useHttps, const XString& bucket, const XString& path,
                                  int secondsValid, const XString& service, XString& out) {
     MethodFrame frame(*this, "S3_GenPresignedUrl");
-    m_s3.snapshot().presignV4(bucket, {verb, useHttps, {}, path, secondsValid, service}, out.getUtf8SbRw(), frame.log());
+    m_s3.snapshot().presignV4(bucket, {verb, useHttps, {}, path, secondsValid, service}, out.getUtf8SbRw(),
+                              frame.log());
     return frame.finish(true);
 }
 

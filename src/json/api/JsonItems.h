@@ -4,8 +4,8 @@
 
 namespace quarvel {
 
-// What JsonObject and JsonArray do alike with their members or elements, which are numbered from 0. Texts of what is not
-// there are empty, numbers 0.
+// What JsonObject and JsonArray do alike with their members or elements, which are numbered from 0. Texts of what is
+// not there are empty, numbers 0.
 class ClsJsonItems : public ClsBase, public _clsJsonMixin {
 public:
     size_t getHeapSize() const override { return documentSize(); }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "json/api/JsonItems.h"
 #include "json/JsonPath.h"
+#include "json/api/JsonItems.h"
 
 namespace quarvel {
 

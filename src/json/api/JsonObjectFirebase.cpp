@@ -67,7 +67,8 @@ JsonNode parsed(std::string_view text, JsonNode::Kind kind) {
 
 JsonNode valueFor(TextView given, JsonType type) {
     const std::string text = trimmed(given);
-    const bool isWord = text == "true" || text == "false" || (type == JsonType::number ? isNumber(text) : isPlainNumber(text));
+    const bool isWord =
+        text == "true" || text == "false" || (type == JsonType::number ? isNumber(text) : isPlainNumber(text));
     if (type == JsonType::string && !isWord) return jsonString(given);
     if (text.starts_with('{')) return parsed(text, JsonNode::Kind::object);
     if (type == JsonType::array) return parsed(text, JsonNode::Kind::array);

@@ -100,7 +100,8 @@ bool ClsEmail::UnpackHtml(const XString& unpackDir, const XString& htmlFilename,
     log.LogDataX("htmlFilename", unpacker.htmlFilename);
     log.LogDataX("partsDir", unpacker.partsDir);
     log.LogDataBool("useRelativePaths", unpacker.relativeUrls);
-    if (!findAlternative(m_mail->root(), "text/html")) return frame.finish(fail(log, "This email does not have an HTML body!"));
+    if (!findAlternative(m_mail->root(), "text/html"))
+        return frame.finish(fail(log, "This email does not have an HTML body!"));
     if (unpacker.htmlFilename.isEmpty()) return frame.finish(fail(log, "HTML filename argument is empty."));
     if (unpacker.partsDir.isEmpty()) unpacker.partsDir.setFromUtf8("html_parts");
     return frame.finish(unpacker.unpackMessage(m_mail->root(), nullptr, log));

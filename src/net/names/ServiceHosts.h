@@ -54,8 +54,8 @@ enum class ServiceHost {
     webMailBadCredentials,  // in the refusal of a provider that wants other logins
     popHintHost,
 
-    // A mail service that talks IMAP by TLS alone, and one (none, unless the settings name it) that wants passwords with
-    // quotes or backslashes in another way
+    // A mail service that talks IMAP by TLS alone, and one (none, unless the settings name it) that wants passwords
+    // with quotes or backslashes in another way
     imapTlsHost,
     imapTlsDomain,
     imapPlainDomain,

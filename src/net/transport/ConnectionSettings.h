@@ -62,7 +62,7 @@ struct ConnectionSettings {
         bool secureRenegotiation = false;
         bool requireCertVerify = true;
         bool acceptUnverified = false;  // verifies all the same, and the connection tells what came of it
-        bool offerTls13 = true;  // off where later connections have to resume this one's session
+        bool offerTls13 = true;         // off where later connections have to resume this one's session
 
         bool checkMinRsaKeySize(uint32_t keyBits, LogBase& log) const;
     } tls;

@@ -4,8 +4,8 @@
 
 namespace quarvel {
 
-// A carrier counts all bytes as progress. Where only those of files count, who moves them counts, and holds one of these
-// meanwhile.
+// A carrier counts all bytes as progress. Where only those of files count, who moves them counts, and holds one of
+// these meanwhile.
 class UncountedBytes {
 public:
     explicit UncountedBytes(const SocketParams& io)

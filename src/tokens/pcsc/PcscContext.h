@@ -18,12 +18,16 @@ public:
     // An empty path means the system's own.
     static Ref<PcscLibrary> load(TextView path, LogBase& log);
 
-#define QUARVEL_PCSC_FUNCTIONS(USE)                                                                         \
-    USE(EstablishContext)                                                                                   \
-    USE(ReleaseContext)                                                                                     \
-    USE(ListReaders) USE(ListReaderGroups) USE(FreeMemory) USE(GetStatusChange) USE(Status) USE(Connect)    \
-        USE(Reconnect) USE(Disconnect) USE(BeginTransaction) USE(EndTransaction) USE(Transmit) USE(Control) \
-            USE(GetAttrib)
+#define QUARVEL_PCSC_FUNCTIONS(USE) \
+    USE(EstablishContext)           \
+    USE(ReleaseContext)             \
+    USE(ListReaders)                \
+    USE(ListReaderGroups)           \
+    USE(FreeMemory)                 \
+    USE(GetStatusChange)            \
+    USE(Status)                     \
+    USE(Connect)                    \
+    USE(Reconnect) USE(Disconnect) USE(BeginTransaction) USE(EndTransaction) USE(Transmit) USE(Control) USE(GetAttrib)
 #define QUARVEL_PCSC_MEMBER(name) decltype(&::SCard##name) name = nullptr;
     QUARVEL_PCSC_FUNCTIONS(QUARVEL_PCSC_MEMBER)
 #undef QUARVEL_PCSC_MEMBER

@@ -1,11 +1,11 @@
 // Xml: an element's content, plain, encoded, compressed and encrypted.
 
-#include "xml/api/XmlWork.h"
 #include "compress/Deflate.h"
 #include "compress/Inflate.h"
 #include "crypto/cipher/Crypt.h"
 #include "io/Output.h"
 #include "text/ContentCoding.h"
+#include "xml/api/XmlWork.h"
 
 namespace quarvel {
 

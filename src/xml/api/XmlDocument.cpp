@@ -2,9 +2,9 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "xml/api/XmlWork.h"
 #include "text/CharsetNames.h"
 #include "text/EncodingConvert.h"
+#include "xml/api/XmlWork.h"
 
 namespace quarvel {
 

@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "core/Ascii.h"
-#include "xml/api/Xml.h"
 #include "xml/TreeNode.h"
+#include "xml/api/Xml.h"
 
 // How the members of ClsXml reach their element: for the sources of that class only.
 

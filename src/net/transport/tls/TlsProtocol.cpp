@@ -127,8 +127,8 @@ bool TlsProtocol::clientHandshake(TextView host, const ConnectionSettings& setti
     StringBuffer sniHostname;
     if (isServerName(host, log)) sniHostname.append(host);
     sniHostname.trim();
-    bool offerTls13 = settings.tls.offerTls13 && !c.tls13Disabled &&
-                      (log.hasOption("EnableTls13") || !log.hasOption("DisableTls13"));
+    bool offerTls13 =
+        settings.tls.offerTls13 && !c.tls13Disabled && (log.hasOption("EnableTls13") || !log.hasOption("DisableTls13"));
     StringBuffer without;
     serviceHost(ServiceHost::domainWithoutTls13, without);
     if (!without.isEmpty() && sniHostname.containsNoCase(without)) offerTls13 = false;

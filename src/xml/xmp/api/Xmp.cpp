@@ -145,8 +145,8 @@ bool ClsXmp::remove(TextView method, ClsXml& xml, TextView name) {
 Ref<ClsXml> ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
     MethodFrame frame(*this, "GetProperty");
     frame.log().LogDataX("propName", name);
-    Ref<ClsXml> found = inProperties(xml, frame.log(),
-                                     [&](XmpProperties properties) { return xml.handleOn(properties.find(name)); });
+    Ref<ClsXml> found =
+        inProperties(xml, frame.log(), [&](XmpProperties properties) { return xml.handleOn(properties.find(name)); });
     frame.finish(bool(found));
     return found;
 }
@@ -166,17 +166,16 @@ bool ClsXmp::AddArray(ClsXml& xml, const XString& arrayType, const XString& name
         CritSecExitor lock(values);
         for (int i = 0; i < values.get_Count(); ++i) items.emplace_back(values.sbAt(i)->view());
     }
-    return frame.finish(inProperties(xml, frame.log(), [&](XmpProperties properties) {
-        return properties.addArray(arrayType, name, items);
-    }));
+    return frame.finish(inProperties(
+        xml, frame.log(), [&](XmpProperties properties) { return properties.addArray(arrayType, name, items); }));
 }
 
 Ref<ClsStringArray> ClsXmp::GetArray(ClsXml& xml, const XString& name) {
     MethodFrame frame(*this, "GetArray");
     frame.log().LogDataX("propName", name);
     std::vector<std::string> values;
-    const bool found = inProperties(xml, frame.log(),
-                                    [&](XmpProperties properties) { return properties.getArray(name, values); });
+    const bool found =
+        inProperties(xml, frame.log(), [&](XmpProperties properties) { return properties.getArray(name, values); });
     return frame.finish(found) ? listOf(values) : nullptr;
 }
 
