@@ -15,14 +15,25 @@ inline constexpr Member sshLoginMembers[] = {
     preferIpv6,
     tcpNoDelay,
     connectTimeoutMs,
+    // Tells one server from another: compare it with what it was when you first connected, before you log in. Else a
+    // stranger in between gets the password.
     property<&_clsSshClient::get_HostKeyFingerprint>("HostKeyFingerprint"),
+    // How long to wait for a silent server. 30,000 at first.
     property<&_clsSshClient::get_IdleTimeoutMs, &_clsSshClient::put_IdleTimeoutMs>("IdleTimeoutMs"),
+    // Logs in with a private key, whose public half stands in the server's authorized_keys.
     method<&_clsSshClient::AuthenticatePk>("AuthenticatePk", withAsync),
     method<&_clsSshClient::AuthenticatePw>("AuthenticatePw", withAsync),
+    // For servers that want both.
     method<&_clsSshClient::AuthenticatePwPk>("AuthenticatePwPk", withAsync),
+    // As AuthenticatePw, without a copy of the password in JavaScript.
     method<&_clsSshClient::AuthenticateSecPw>("AuthenticateSecPw", withAsync),
+    // As AuthenticatePwPk, without a copy of the password in JavaScript.
     method<&_clsSshClient::AuthenticateSecPwPk>("AuthenticateSecPwPk", withAsync),
+    // The answer to one question, or XML with one for each. What comes back has the next questions, "success" or
+    // "error".
     method<&_clsSshClient::ContinueKeyboardAuth>("ContinueKeyboardAuth", withAsync),
+    // For servers that ask questions, such as for a code from a telephone. The XML has them as "prompt1", "prompt2" …;
+    // ContinueKeyboardAuth answers.
     method<&_clsSshClient::StartKeyboardAuth>("StartKeyboardAuth", withAsync),
 };
 
@@ -30,23 +41,34 @@ inline constexpr Member sshLoginMembers[] = {
 inline constexpr Member sshClientMembers[] = {
     clientIpAddress,
     abortCurrent,
+    // Why the last login failed. 1: not connected. 2: no usable private key. 6: logged in already. Others:
+    // LastErrorText.
     property<&_clsSshClient::get_AuthFailReason>("AuthFailReason"),
+    // What the server is told of this program.
     property<&_clsSshClient::get_ClientIdentifier, &_clsSshClient::put_ClientIdentifier>("ClientIdentifier"),
+    // The reason that the server gave when it ended the connection.
     property<&_clsSshClient::get_DisconnectCode>("DisconnectCode"),
     property<&_clsSshClient::get_DisconnectReason>("DisconnectReason"),
+    // Asks for it; after Connect, whether the server agreed.
     property<&_clsSshClient::get_EnableCompression, &_clsSshClient::put_EnableCompression>("EnableCompression"),
+    // The only cipher to offer, such as "aes256-ctr" or "chacha20-poly1305@openssh.com". Empty: all.
     property<&_clsSshClient::get_ForceCipher, &_clsSshClient::put_ForceCipher>("ForceCipher"),
     heartbeatMs,
+    // "RSA" or "DSS": which kind of key to prefer.
     property<&_clsSshClient::get_HostKeyAlg, &_clsSshClient::put_HostKeyAlg>("HostKeyAlg"),
     property<&_clsSshClient::get_IsConnected>("IsConnected"),
+    // Writes all messages into SessionLog. Passwords are not in it.
     property<&_clsSshClient::get_KeepSessionLog, &_clsSshClient::put_KeepSessionLog>("KeepSessionLog"),
+    // The last login failed because the server wants a new password first.
     property<&_clsSshClient::get_PasswordChangeRequested>("PasswordChangeRequested"),
     property<&_clsSshClient::get_ServerIdentifier>("ServerIdentifier"),
     property<&_clsSshClient::get_SessionLog>("SessionLog"),
     uncommonOptions,
+    // What the server says to everybody who logs in.
     property<&_clsSshClient::get_UserAuthBanner, &_clsSshClient::put_UserAuthBanner>("UserAuthBanner"),
     method<&_clsSshClient::Disconnect>("Disconnect"),
     method<&_clsSshClient::LastJsonData>("LastJsonData"),
+    // Keeps a quiet connection alive.
     method<&_clsSshClient::SendIgnore>("SendIgnore", withAsync),
 };
 
