@@ -70,6 +70,10 @@ bool _clsTaskBase::beginCancel(TextView tag) {
 ClsTask::ClsTask(Ref<ClsBase> caller, const ClassBinding& callerClass, const Member& member, Arguments arguments)
     : m_caller(std::move(caller)), m_callerClass(&callerClass), m_member(&member), m_arguments(std::move(arguments)) {
     m_arguments.makeOwned();
+    m_caller->keepSettings(m_settings);
+    for (auto& value : m_arguments.values())
+        if (auto* argument = std::get_if<Ref<ClsBase>>(&value); argument && *argument)
+            (*argument)->keepSettings(m_settings);
     setStatus(TaskStatus::loaded);
 }
 
@@ -197,10 +201,13 @@ bool ClsTask::RunSynchronously() {
 
 bool ClsTask::runTask(LogBase& log) {
     CritSecExitor lock(*this);
-    struct ClaimsEnd {
-        ~ClaimsEnd() { task.endClaims(); }
+    struct RunEnd {
+        ~RunEnd() {
+            task.endClaims();
+            if (!task.m_inChain) task.m_settings.clear();  // a chain may run again
+        }
         ClsTask& task;
-    } claimsEnd{*this};
+    } runEnd{*this};
     m_taskSuccess = false;
     if (!m_caller || !m_member) {
         log.LogError("Internal error -- missing caller object or async function.");
@@ -216,6 +223,7 @@ bool ClsTask::runTask(LogBase& log) {
         return false;
     }
     MethodOutcome outcome;
+    KeptSettings::Use settings(m_settings);
     const bool success = callMethod(*m_member, *m_caller, m_arguments, m_result, &m_progress);
     m_taskSuccess = m_member->flags & setsSuccessItself ? outcome.success : success;
     if (!m_result.success && (m_member->result.kind == Kind::text || m_member->result.kind == Kind::object))

@@ -46,7 +46,8 @@ private:
     const int m_taskId;
 };
 
-// One call of a member, to be made later: the object, the member, its arguments, and then what came of it.
+// One call of a member, to be made later: the object, the member, its arguments, and then what came of it. It works
+// with the settings of now. What else the objects hold (a document, an archive's entries) is used as it is then.
 class ClsTask final : public _clsTaskBase {
 public:
     ClsTask() = default;  // an empty task, which cannot run
@@ -94,6 +95,7 @@ private:
     const ClassBinding* m_callerClass = nullptr;
     const Member* m_member = nullptr;
     Arguments m_arguments;
+    KeptSettings m_settings;  // of the caller, and of objects among the arguments
     Result m_result;
     AsyncProgressEvent m_progress;
     std::atomic<bool> m_taskSuccess{false};

@@ -18,6 +18,8 @@ public:
     virtual bool toString(XString& out);
     // The memory that the object's content takes, so that the garbage collector knows what it would free.
     virtual size_t getHeapSize() const { return 0; }
+    // The settings that a task keeps as they are when it is made. A class adds its own to those of its base.
+    virtual void keepSettings(KeptSettings& kept) const { kept.keep(m_options); }
 
     bool get_LastMethodSuccess() const { return m_lastMethodSuccess.load(std::memory_order_relaxed); }
     void put_LastMethodSuccess(bool success) { m_lastMethodSuccess.store(success, std::memory_order_relaxed); }

@@ -1,9 +1,56 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 namespace quarvel {
+
+template <class T>
+class Guarded;
+
+// The settings that a task works with: those that its objects had when it was made. A class names them in keepSettings
+// (ClsBase.h), and Guarded finds them on the task's thread. Nothing is copied unless the program sets others before the
+// task has ended, and tasks that were made between two changes share a copy.
+//
+// What a task changes there (an IV that it made up) is in the object, too: a function that is given to change may run
+// twice, and moves nothing out of its captures. What tasks find for each other (a refreshed token) is no
+// setting, and is not kept.
+class KeptSettings {
+public:
+    template <class... T>
+    KeptSettings& keep(const Guarded<T>&... settings) {
+        (m_all.emplace_back(&settings, settings.keep()), ...);
+        return *this;
+    }
+    void clear() { m_all.clear(); }
+
+    // While it is there, its thread works with them.
+    class Use {
+    public:
+        explicit Use(const KeptSettings& settings) : m_outer(std::exchange(s_inUse, &settings)) {}
+        ~Use() { s_inUse = m_outer; }
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+
+    private:
+        const KeptSettings* const m_outer;
+    };
+
+private:
+    template <class T>
+    friend class Guarded;
+    static void* find(const void* settings) {
+        if (s_inUse) [[unlikely]]
+            for (auto& [of, kept] : s_inUse->m_all)
+                if (of == settings) return kept.get();
+        return nullptr;
+    }
+
+    std::vector<std::pair<const void*, std::shared_ptr<void>>> m_all;
+    static inline thread_local const KeptSettings* s_inUse = nullptr;
+};
 
 // The settings of an object that works: a plain struct under a lock of its own, held for the copy alone, so that
 // nobody who reads or sets one waits for the work. A method takes one snapshot at its start.
@@ -15,23 +62,61 @@ public:
 
     T snapshot() const {
         std::lock_guard lock(m_lock);
-        return m_value;
+        return value();
     }
     // One field, without a copy of all: read([&](auto& settings) { out = settings.name; }).
     template <class Read>
     auto read(Read read) const {
         std::lock_guard lock(m_lock);
-        return read(m_value);
+        return read(value());
     }
     template <class Change>
     auto change(Change change) {
         std::lock_guard lock(m_lock);
+        Kept* const own = ofTask();
+        if (m_kept && m_kept.get() != own) {
+            if (m_kept.use_count() > 1) m_kept->value = m_kept->copy(m_value);
+            m_kept.reset();
+        }
+        if (own && own->value) {
+            change(m_value);
+            return change(*own->value);
+        }
         return change(m_value);
     }
 
 private:
+    friend class KeptSettings;
+    struct Kept {
+        std::unique_ptr<T> value;  // none: the object still has it
+        std::unique_ptr<T> (*copy)(const T&) = [](const T& value) { return std::make_unique<T>(value); };
+    };
+
+    std::shared_ptr<Kept> keep() const {
+        std::lock_guard lock(m_lock);
+        if (!m_kept) m_kept = std::make_shared<Kept>();
+        return m_kept;
+    }
+    Kept* ofTask() const { return static_cast<Kept*>(KeptSettings::find(this)); }
+    const T& value() const {
+        Kept* const own = ofTask();
+        return own && own->value ? *own->value : m_value;
+    }
+
     mutable std::mutex m_lock;
+    mutable std::shared_ptr<Kept> m_kept;  // for the tasks that were made since the last change
     T m_value;
+};
+
+// A single setting, which reads and is set like a plain value.
+template <class T>
+class Setting : public Guarded<T> {
+public:
+    using Guarded<T>::Guarded;
+    operator T() const { return this->snapshot(); }
+    void operator=(const T& value) {
+        this->change([&](T& own) { own = value; });
+    }
 };
 
 }  // namespace quarvel

@@ -102,6 +102,12 @@ public:
 class _qvHashMap : public ObjectMap<StringBuffer> {
 public:
     using ObjectMap::ObjectMap;
+    _qvHashMap(_qvHashMap&&) = default;
+    _qvHashMap& operator=(_qvHashMap&&) = default;
+    _qvHashMap(const _qvHashMap& other) : ObjectMap() {
+        for (auto& [key, value] : other.entries())
+            insert(key, value ? std::make_unique<StringBuffer>(*value) : nullptr);
+    }
 
     size_t getHeapSize() const {
         return TextMap::getHeapSize([](auto& value) { return value ? heapSizeOf(*value) : 0; });

@@ -158,6 +158,19 @@ test('who signed, when, and whether it is somebody expected', () => {
   }
 });
 
+test('each task signs by the certificate of its call', async () => {
+  const names = ['server', 'server-ec'], certs = names.map(certOf), keys = names.map(keyOf), both = new Vedor2(), checker = new Vedor2();
+  const tasks = Array.from({ length: 20 }, (_, i) => {
+    assert.ok(both.SetSigningCert2(certs[i % 2], keys[i % 2]), both.LastErrorText);
+    return both.SignBytesAsync(content);
+  });
+  await Promise.all(tasks.map((task) => new Promise((done) => task.Run(done))));
+  tasks.forEach((task, i) => {
+    assert.ok(checker.VerifyBytes(content, task.GetResultBytes()), checker.LastErrorText);
+    assert.equal(checker.GetSignerCert(0).SerialNumber, certs[i % 2].SerialNumber);
+  });
+});
+
 test('only the canonical text of an e-invoice is signed, when asked', () => {
   const one = signer('server', { CmsOptions: '{"CanonicalizeITIDA": true, "DigestData": true}' });
   const signature = one.SignString('{"a": "x"}');

@@ -5,8 +5,13 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { AsyncLocalStorage } = require('node:async_hooks');
 const { execFileSync } = require('node:child_process');
+const { createCipheriv, createHash } = require('node:crypto');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { Worker } = require('node:worker_threads');
-const { Probe, StringBuilder, Task, TaskChain } = require('../..');
+const { Http, Probe, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
+const { serve } = require('./servers');
 
 const root = require.resolve('../..');
 const run = (task) => new Promise((done) => task.Run(done));
@@ -137,6 +142,31 @@ test('a task runs once, on the pool or at once, and keeps its result', async () 
   assert.deepEqual([copy.CopyResultBytes(), copy.GetResultBytes(), copy.GetResultBytes()].map(String), ['abc', 'abc', '']);
   const count = await run(probe.CountOrFailAsync(-3));
   assert.deepEqual([count.GetResultInt(), count.TaskSuccess], [-3, false]);
+});
+
+test('a task works with the settings that its object had at the call', async (t) => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tasks-')), at = (name) => path.join(folder, name);
+  t.after(() => fs.rmSync(folder, { recursive: true }));
+  const names = Array.from({ length: 40 }, (_, i) => `n${i}`);
+  fs.writeFileSync(at('plain'), 'text');
+  const cipher = Object.assign(new Vedor2(), { CipherMode: 'gcm' });
+  const use = (name) => Object.assign(cipher, { SecretKey: createHash('sha256').update(name).digest(), IV: Buffer.from(name.padEnd(12)) });
+  await Promise.all(names.map((name) => run(use(name).QvEncryptFileAsync(at('plain'), at(name)))));
+  for (const name of names) {
+    const sealed = createCipheriv('aes-256-gcm', use(name).SecretKey, name.padEnd(12));
+    assert.deepEqual(fs.readFileSync(at(name)), Buffer.concat([sealed.update('text'), sealed.final()]));
+  }
+
+  const { port } = await serve(t, () => http.createServer((request, response) => response.end(request.headers.authorization + request.url)));
+  const client = new Http();
+  const tasks = names.map((name) => {
+    client.AuthToken = name;
+    client.SetUrlVar('name', name);
+    return client.QuickGetStrAsync(`http://127.0.0.1:${port}/{$name}`);
+  });
+  await Promise.all(tasks.map(run));
+  assert.deepEqual(tasks.map((task) => task.GetResultString()), names.map((name) => `Bearer ${name}/${name}`));
+  assert.equal(client.AuthToken, names.at(-1));
 });
 
 test('a task can be watched and cancelled', async () => {

@@ -328,8 +328,9 @@ test('a server that wants NTLM gets it', async (t) => {
   t.after(() => server.close());
   const mailMan = made(server.address().port, { SmtpUsername: 'ann' });
   for (const password of ['geheim', 'falsch']) {
-    const secret = new SecureString(), task = mailMan.OpenSmtpConnectionAsync();
+    const secret = new SecureString();
     assert.ok(secret.Append(password) && mailMan.SetPassword('smtp', secret));
+    const task = mailMan.OpenSmtpConnectionAsync();
     await run(task);
     assert.equal(task.GetResultBool(), password === 'geheim', mailMan.LastErrorText);
     assert.doesNotMatch(mailMan.LastErrorText + mailMan.SmtpSessionLog, /TlRMTVNTUAAD/);  // the answer: a password could be guessed from it

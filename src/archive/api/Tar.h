@@ -13,6 +13,7 @@ class _qvDataSource;
 // Tar archives, plain or compressed, and Debian packages.
 class ClsTar final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(m_settings)); }
     ClsTar();
 
     bool get_CaptureXmlListing() const { return get(&UntarSettings::capturesListing); }

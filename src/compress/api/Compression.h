@@ -19,6 +19,9 @@ class ClsStringBuilder;
 // its piece brought, and the results together are the whole.
 class ClsCompression final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override {
+        ClsBase::keepSettings(kept.keep(m_settings, m_deflateLevel));
+    }
     ClsCompression();
     size_t getHeapSize() const override { return m_compress.getHeapSize(); }
 
@@ -118,7 +121,7 @@ private:
         _clsEncode encode;
     };
     Guarded<Settings> m_settings;
-    std::atomic<int> m_deflateLevel{6};
+    Setting<int> m_deflateLevel{6};
 
     // The settings as the running method found them
     _qvCharset m_charset;

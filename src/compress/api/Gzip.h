@@ -18,6 +18,9 @@ struct UntarSettings;
 // uncompressing.
 class ClsGzip final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override {
+        ClsBase::keepSettings(kept.keep(m_settings, m_useCurrentDate));
+    }
     void get_Comment(XString& out) const;
     void put_Comment(const XString& comment);
     int get_CompressionLevel() const {
@@ -100,7 +103,7 @@ private:
         bool storesLastMod = false;
     };
     Guarded<Settings> m_settings;
-    std::atomic<bool> m_useCurrentDate{false};
+    Setting<bool> m_useCurrentDate{false};
     XString m_lastInputPath;
 };
 

@@ -10,6 +10,7 @@ class ClsSocket;
 // Gets access tokens from Azure AD for a program of its own. Rest sends them.
 class ClsAuthAzureAD final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(m_client)); }
     void get_AccessToken(XString& out) const;
     void put_AccessToken(const XString& token);
     void get_ClientId(XString& out) const { get(&AzureAdClient::clientId, out); }

@@ -29,6 +29,8 @@ int ClsAuthGoogle::get_NumSecondsRemaining() const {
     return token.getSecondsRemaining();
 }
 
+void ClsAuthGoogle::keepSettings(KeptSettings& kept) const { ClsBase::keepSettings(kept.keep(m_account, m_p12)); }
+
 Ref<ClsPfx> ClsAuthGoogle::GetP12() { return m_p12.snapshot(); }
 
 bool ClsAuthGoogle::SetP12(ClsPfx& key) {

@@ -11,6 +11,7 @@ class ClsSocket;
 // Gets access tokens from Google for a service account. Rest sends them.
 class ClsAuthGoogle final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override;
     void get_AccessToken(XString& out) const;
     void put_AccessToken(const XString& token);
     void get_EmailAddress(XString& out) const { get(&GoogleAccount::emailAddress, out); }

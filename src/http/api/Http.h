@@ -29,6 +29,7 @@ class UrlObject;
 //   all that give an HttpResponse, PutText, XmlRpc, downloads into files     nothing
 class ClsHttp final : public _clsHttp {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsHttp::keepSettings(kept.keep(m_s3)); }
     static Ref<ClsHttp> createNewCls() { return makeRef<ClsHttp>(); }
     ClsHttp();
 

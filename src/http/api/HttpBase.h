@@ -16,6 +16,7 @@ class ClsSecureString;
 //     return call.finish(httpRequestStrRetry("GET", url, out, &call.monitor(), call.log()));
 class _clsHttp : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_options, m_urlVars)); }
     _clsHttp() { put_HttpProxyForHttp(true); }
 
     int get_MaxResponseSize() const { return int(option(&HttpControl::maxResponseSize)); }

@@ -16,6 +16,7 @@ class ClsSocket;
 // Rest sends the token with its requests.
 class ClsOAuth2 final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(m_settings)); }
     // Settings. Texts lose the blanks around them, save for those that are put "as they are".
     void get_AppCallbackUrl(XString& out) const { get(&OAuth2Settings::appCallbackUrl, out); }
     void put_AppCallbackUrl(const XString& url) { putTrimmed(&OAuth2Settings::appCallbackUrl, url); }

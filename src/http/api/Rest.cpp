@@ -27,6 +27,11 @@ std::string forLog(TextView query) { return QuarvelUrl::forLog("?" + std::string
 ClsRest::ClsRest() : m_auth(std::make_unique<Guarded<Auth>>()) { put_HttpProxyForHttp(true); }
 ClsRest::~ClsRest() = default;
 
+void ClsRest::keepSettings(KeptSettings& kept) const {
+    _clsTls::keepSettings(kept.keep(m_next, *m_auth, m_allowHeaderFolding, m_debugMode, m_percentDoneOnSend,
+                                    m_streamNonChunked, m_idleTimeoutMs));
+}
+
 // Header fields
 
 MimeHeader& ClsRest::Next::selectedHeader() {

@@ -29,6 +29,7 @@ public:
     ~ClsRest() override;
 
     size_t getHeapSize() const override;
+    void keepSettings(KeptSettings& kept) const override;
 
     // For other classes
     bool addHeaderInternal(TextView name, TextView value, bool allowDuplicates, LogBase& log);
@@ -186,9 +187,9 @@ private:
     RestExchange m_exchange;
     Guarded<Ref<ClsSocket>> m_adopted;  // whose connection it uses
 
-    std::atomic<bool> m_allowHeaderFolding{true}, m_allowHeaderQB{true}, m_debugMode{false}, m_percentDoneOnSend{false},
+    Setting<bool> m_allowHeaderFolding{true}, m_allowHeaderQB{true}, m_debugMode{false}, m_percentDoneOnSend{false},
         m_streamNonChunked{true};
-    std::atomic<int> m_idleTimeoutMs{30000};
+    Setting<int> m_idleTimeoutMs{30000};
 };
 
 }  // namespace quarvel

@@ -25,7 +25,7 @@ ClsRest::Call::~Call() {
     exchange.signer = nullptr;
     if (m_tookRequest)
         m_rest.m_next.change([&](Next& next) {
-            if (next.changes == m_changes) next.request = std::move(exchange.request);
+            if (next.changes == m_changes) next.request = exchange.request;
         });
     exchange.request = {};
 }
@@ -38,7 +38,7 @@ StringBuffer ClsRest::Call::takeRequest(const XString& path) {
     });
     m_tookRequest = true;
     exchange.bodySink = m_sink ? &*m_sink : nullptr;
-    m_rest.m_auth->change([&](Auth& auth) { auth.fill(m_signing, log()); });
+    m_rest.m_auth->snapshot().fill(m_signing, log());
     exchange.signer = m_signing.isEmpty() ? nullptr : &m_signing;
 
     StringBuffer out(path);

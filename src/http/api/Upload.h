@@ -14,6 +14,7 @@ class _qvLogger;
 // waits for its end.
 class ClsUpload final : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_request)); }
     ClsUpload() { put_HttpProxyForHttp(true); }
 
     void get_Hostname(XString& out) const { get(&UploadRequest::hostname, out); }

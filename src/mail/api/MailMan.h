@@ -35,6 +35,9 @@ struct MxRecord;
 // from files, and has certificates and tunnels.
 class ClsMailMan final : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override {
+        _clsTls::keepSettings(kept.keep(m_options, m_smtpSettings, m_popSettings));
+    }
     static Ref<ClsMailMan> createNewCls() { return makeRef<ClsMailMan>(); }
 
     size_t getHeapSize() const override;

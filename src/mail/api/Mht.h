@@ -11,6 +11,7 @@ class MhtmlUnpack;
 // Web pages with all that belongs to them as one document, a web archive (MHT) or a mail (EML), and back.
 class ClsMht final : public _clsHttp {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsHttp::keepSettings(kept.keep(m_settings)); }
     ClsMht();
 
     bool GetMHT(const XString& urlOrPath, XString& out, ProgressEvent* progress);

@@ -104,13 +104,14 @@ bool ClsPdf::SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEve
 
 bool ClsPdf::sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     if (!m_signatures) return fail(log, "No PDF is loaded.");
-    const Ref<ClsHttp> http = m_http ? m_http : ClsHttp::createNewCls();
+    const Signing signing = m_signing.snapshot();
+    const Ref<ClsHttp> http = signing.http ? signing.http : ClsHttp::createNewCls();
     PdfSigners signers;
-    signers.certificates = m_signingCerts;
+    signers.certificates = signing.certificates;
     signers.store = getSystemCerts();
     signers.cades.timestampClient = http->timestampClient();
     signers.revocationClient = http->revocationClient();
-    signers.jpeg.appendDb(m_jpeg);
+    signers.jpeg.appendDb(signing.jpeg);
     _qvPdfPage page;
     return (!PdfOptions(options).flag("ltvOcsp") || collectRevocations(signers, io, log)) &&
            findSigningPage(options, page, log) && signPdf(m_pdf, *m_signatures, options, page, signers, out, io, log);
@@ -173,12 +174,14 @@ bool ClsPdf::findSigningPage(ClsJsonObject& options, _qvPdfPage& page, LogBase& 
 
 // Who signs
 
+void ClsPdf::keepSettings(KeptSettings& kept) const { ClsBase::keepSettings(kept.keep(m_signing)); }
+
 bool ClsPdf::addSigningCert(ClsCert& cert, LogBase& log) {
     mergeSysCerts(cert, log);
     Ref<Certificate> certificate = cert.getCertPtr();
     if (!certificate) return fail(log, "No certificate");
     certificate->logAsSigner(log);
-    m_signingCerts.push_back(std::move(certificate));
+    m_signing.change([&](auto& signing) { signing.certificates.push_back(certificate); });
     return true;
 }
 
@@ -189,24 +192,24 @@ bool ClsPdf::AddSigningCert(ClsCert& cert) {
 
 bool ClsPdf::SetSigningCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetSigningCert");
-    m_signingCerts.clear();
+    m_signing.change([](auto& signing) { signing.certificates.clear(); });
     return frame.finish(addSigningCert(cert, frame.log()));
 }
 
 bool ClsPdf::SetSigningCert2(ClsCert& cert, ClsPrivateKey& key) {
     MethodFrame frame(*this, "SetSigningCert2");
-    m_signingCerts.clear();
+    m_signing.change([](auto& signing) { signing.certificates.clear(); });
     return frame.finish(cert.setPrivateKey(key, frame.log()) && addSigningCert(cert, frame.log()));
 }
 
 void ClsPdf::SetHttpObj(ClsHttp& http) {
     MethodFrame frame(*this, "SetHttpObj", MethodFrame::brief);
-    m_http = Ref(&http);
+    m_signing.change([&](auto& signing) { signing.http = Ref(&http); });
 }
 
 bool ClsPdf::SetSignatureJpeg(ClsBinData& jpeg) {
     MethodFrame frame(*this, "SetSignatureJpeg");
-    m_jpeg = jpeg.copy();
+    m_signing.change([&](auto& signing) { signing.jpeg = jpeg.copy(); });
     return frame.finish(true);
 }
 

@@ -20,6 +20,7 @@ class ClsPrivateKey;
 class ClsPdf final : public ClsBase, public SystemCertsHolder {
 public:
     size_t getHeapSize() const override { return m_heapSize + getStoreHeapSize(); }
+    void keepSettings(KeptSettings& kept) const override;
 
     int get_NumPages();
     int get_NumSignatures() const { return m_numSignatures; }
@@ -52,9 +53,12 @@ private:
     std::atomic<int> m_numSignatures{0};
     std::atomic<size_t> m_heapSize{0};
 
-    CertificateIndex::List m_signingCerts;
-    Ref<ClsHttp> m_http;  // none: a new one for each signing
-    DataBuffer m_jpeg;
+    struct Signing {
+        CertificateIndex::List certificates;
+        Ref<ClsHttp> http;  // none: a new one for each signing
+        DataBuffer jpeg;
+    };
+    Guarded<Signing> m_signing;
 };
 
 }  // namespace quarvel

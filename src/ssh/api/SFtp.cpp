@@ -47,8 +47,15 @@ uint32_t ClsSFtp::get_XferByteCount() const { return uint32_t(std::min<uint64_t>
 
 void ClsSFtp::applySettings(SftpSession& session) const {
     session.idleTimeoutMs = uint32_t(get_IdleTimeoutMs());
-    session.keepsAttributes = m_enableCache.load();
+    session.keepsAttributes = m_enableCache;
     session.filenameCharset.change([&](XString& charset) { get_FilenameCharset(charset); });
+}
+
+void ClsSFtp::keepSettings(KeptSettings& kept) const {
+    _clsSshClient::keepSettings(kept.keep(m_enableCache, m_forceV3, m_includeDotDirs, m_preserveDate,
+                                          m_syncCreateAllLocalDirs, m_utcMode, m_maxPacketSize, m_uploadChunkSize));
+    kept.keep(m_filenameCharset, m_readDirMustMatch, m_readDirMustNotMatch, m_syncDirectives, m_syncMustMatch,
+              m_syncMustMatchDir, m_syncMustNotMatch, m_syncMustNotMatchDir);
 }
 
 size_t ClsSFtp::getHeapSize() const {
@@ -170,10 +177,10 @@ bool ClsSFtp::initSftp(bool& endedInstead, PeerCall& call) {
     const auto serverIs = [&](const char* name) { return server.identifier.containsNoCase(name); };
     if (serverIs("VShell_3")) {
         log.LogInfo("Using 32K max download chunk size because of old VShell server limitations.");
-        m_maxPacketSize = std::min(m_maxPacketSize.load(), 32768);
+        m_maxPacketSize = std::min<int>(m_maxPacketSize, 32768);
     } else if (serverIs("comForte")) {
         log.LogInfo("Using 24K max download chunk size...");
-        m_maxPacketSize = std::min(m_maxPacketSize.load(), 24576);
+        m_maxPacketSize = std::min<int>(m_maxPacketSize, 24576);
     }
     const Ref<SftpSession> session = openSession(connection, server, call);
     if (!session) {

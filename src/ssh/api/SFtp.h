@@ -19,6 +19,8 @@ class ClsStringBuilder;
 // One method at a time talks to the server, and others wait for their turn. Properties never do.
 class ClsSFtp final : public _clsSshClient {
 public:
+    void keepSettings(KeptSettings& kept) const override;
+
     // Settings
     bool get_EnableCache() const { return m_enableCache; }
     void put_EnableCache(bool enable) { m_enableCache = enable; }
@@ -247,9 +249,10 @@ private:
     Guarded<Link> m_link;
     TurnLine m_turn;
 
-    std::atomic<bool> m_enableCache{false}, m_forceV3{true}, m_includeDotDirs{false}, m_preserveDate{false};
-    std::atomic<bool> m_syncCreateAllLocalDirs{true}, m_utcMode{false};
-    std::atomic<int> m_maxPacketSize{32768}, m_uploadChunkSize{32000}, m_protocolVersion{0};
+    Setting<bool> m_enableCache{false}, m_forceV3{true}, m_includeDotDirs{false}, m_preserveDate{false};
+    Setting<bool> m_syncCreateAllLocalDirs{true}, m_utcMode{false};
+    Setting<int> m_maxPacketSize{32768}, m_uploadChunkSize{32000};
+    std::atomic<int> m_protocolVersion{0};
     Guarded<XString> m_filenameCharset, m_readDirMustMatch, m_readDirMustNotMatch;
     Guarded<XString> m_syncDirectives, m_syncMustMatch, m_syncMustMatchDir, m_syncMustNotMatch, m_syncMustNotMatchDir;
     Guarded<XString> m_syncedFiles;

@@ -58,7 +58,7 @@ SftpTransfers::Settings ClsSFtp::Call::transferSettings(PerformanceMon& rate) {
     const StringBuffer& server = m_session->server().identifier;
     const bool treadsLightly = log().hasOption("TreadLightly") || server.contains("xlightftpd") ||
                                server.contains("8.1.0.0_openssh Globalscape");
-    if (treadsLightly) m_object.m_uploadChunkSize = std::min(m_object.m_uploadChunkSize.load(), 8192);
+    if (treadsLightly) m_object.m_uploadChunkSize = std::min<int>(m_object.m_uploadChunkSize, 8192);
     if (treadsLightly || directives.containsSubstringNoCaseUtf8("NoUploadPreSend")) settings.sendAheadMaxCount = 1;
     settings.uploadChunkSize = uint32_t(m_object.m_uploadChunkSize);
     return settings;

@@ -15,6 +15,10 @@ class ClsScp final : public ClsBase {
 public:
     ClsScp();
     ~ClsScp() override;
+    void keepSettings(KeptSettings& kept) const override {
+        ClsBase::keepSettings(
+            kept.keep(m_sendEnv, m_permissions, m_mustMatch, m_mustMatchDir, m_mustNotMatch, m_mustNotMatchDir, m_ssh));
+    }
 
     void get_SendEnv(XString& out) const { out = m_sendEnv.snapshot(); }  // a JSON object
     void put_SendEnv(const XString& json) { set(m_sendEnv, json); }

@@ -15,6 +15,9 @@ class ClsStringArray;
 class ClsSsh final : public _clsSshClient {
 public:
     ClsSsh();
+    void keepSettings(KeptSettings& kept) const override {
+        _clsSshClient::keepSettings(kept.keep(m_reqExecCharset, m_terminalModes));
+    }
 
     // For other classes
 

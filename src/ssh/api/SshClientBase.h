@@ -12,6 +12,7 @@ class ClsSshKey;
 // bind/ssh.h has tables of these members.
 class _clsSshClient : public _clsTcp {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTcp::keepSettings(kept.keep(m_sshSettings)); }
     // The connection, for others who open channels of their own on it. None when it is not connected.
     Ref<SshConnection> getSshTransport() const { return m_client.connection(); }
 

@@ -8,7 +8,6 @@ namespace quarvel {
 
 ClsVedor2::ClsVedor2() {
     m_settings.change([](auto& settings) { settings.charset.setByName("utf-8"); });
-    m_protection.setSecure(true);
 }
 
 int ClsVedor2::blockSizeOf(int cipherId) {

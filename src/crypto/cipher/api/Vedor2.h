@@ -33,6 +33,9 @@ class _qvOutput;
 // here.
 class ClsVedor2 final : public ClsBase, public SystemCertsHolder {
 public:
+    void keepSettings(KeptSettings& kept) const override {
+        ClsBase::keepSettings(kept.keep(m_settings, m_encryptCerts, m_signingCerts, m_decryption));
+    }
     static Ref<ClsVedor2> createNewCls() { return makeRef<ClsVedor2>(); }
     ClsVedor2();
     size_t getHeapSize() const override { return getStoreHeapSize(); }
@@ -357,6 +360,9 @@ private:
     bool encryptEncoded(const DataBuffer& in, XString& out, LogBase& log);
     bool decryptEncoded(const XString& in, DataBuffer& out, LogBase& log);
     bool canEncrypt(int cipherId, LogBase& log) const;
+    bool hasKeyPassword() const {
+        return m_decryption.read([](auto& with) { return with.hasPassword; });
+    }
     bool checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log);
     _qvSymSettings cipherSettings() const;
     size_t ivSize() const;  // of a new one
@@ -373,6 +379,7 @@ private:
 
     bool encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log);
     bool decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log);
+    bool setDecryptCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log);
     Ref<Certificate> takeCert(ClsCert& cert, LogBase& log);
     Ref<ClsCert> withStore(Ref<ClsCert> cert) const;
     bool cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, DataBuffer& out, LogBase& log);
@@ -400,19 +407,27 @@ private:
     bool verifyText(TextView method, const XString& text, const XString& signature);
     bool decodePem(const XString& text, DataBuffer& out, LogBase& log);
 
+    // What opens messages, besides the secret key
+    struct Decryption {
+        DataBuffer protection;  // under which the secrets stay enciphered
+        qvSecureString password;
+        bool hasPassword = false;
+        Ref<Certificate> certificate;
+        qvSecureData key;
+        Decryption() { protection.setSecure(true); }
+    };
+
     Guarded<Settings> m_settings;
+    Guarded<CertificateIndex::List> m_encryptCerts, m_signingCerts;
+    Guarded<Decryption> m_decryption;
 
     // From here on under the object's lock
-    Message m_message;        // that FirstChunk began
-    DataBuffer m_protection;  // under which the object's secrets stay enciphered
-    qvSecureString m_keyPassword;
-    bool m_hasKeyPassword = false;
+    Message m_message;  // that FirstChunk began
     SecretBytes m_macKey;
     std::map<int, std::unique_ptr<Digest>> m_digests;  // that HashBegin… started
 
-    CertificateIndex::List m_encryptCerts, m_signingCerts, m_verifyCerts;
-    Ref<Certificate> m_decryptCert, m_lastDecryptCert;
-    qvSecureData m_decryptKey;
+    CertificateIndex::List m_verifyCerts;
+    Ref<Certificate> m_lastDecryptCert;
 
     Guarded<_clsLastSignerCerts> m_lastSigners;
 };

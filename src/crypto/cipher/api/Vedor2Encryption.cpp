@@ -37,13 +37,14 @@ bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
 bool ClsVedor2::checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log) {
     constexpr std::string_view mark = "Salted__";
     constexpr size_t headerSize = 16;
-    if (!m_hasKeyPassword || in.size() < mark.size() || std::memcmp(in.data(), mark.data(), mark.size())) return true;
+    if (!hasKeyPassword() || in.size() < mark.size() || std::memcmp(in.data(), mark.data(), mark.size())) return true;
     LogContextExitor context(log, "checkOpenSslEnc");
     if (log.isVerbose()) log.LogInfo("Detected openssl Salted__ header.");
     SecretBytes password, key, iv;
+    Decryption with = m_decryption.snapshot();
     if (in.size() < headerSize) {
         log.LogError("Not enough bytes for the salt.");
-    } else if (m_keyPassword.getSecData(m_protection, password, log)) {
+    } else if (with.password.getSecData(with.protection, password, log)) {
         openSslDeriveKeyIv(
             setting(&Settings::hashId), m_settings.read([](auto& settings) { return settings.cipher.key.getSize(); }),
             size_t(get_BlockSize()), in.subspan(mark.size(), headerSize - mark.size()), password.bytes(), key, iv);
@@ -76,7 +77,7 @@ bool ClsVedor2::cryptPiece(bool encrypting, Message& message, std::span<const ui
     CipherMessage& cipher = message.cipher;
     if (!cipher.isUnderWay(encrypting)) {
         const int id = setting(&Settings::cipherId);
-        if (!encrypting && m_hasKeyPassword) {
+        if (!encrypting && hasKeyPassword()) {
             constexpr size_t headerSize = 16;
             message.head.append(in);
             if (message.head.getSize() < headerSize && !last) return true;
@@ -408,10 +409,12 @@ bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XStri
 void ClsVedor2::SetSecretKeyViaPassword(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSecretKeyViaPassword");
     SecretBytes key;
-    m_hasKeyPassword = generateSecretKey(password, key, frame.log()) &&
-                       m_keyPassword.setSecString(m_protection, password, frame.log());
-    if (m_hasKeyPassword) put_SecretKey(key);
-    frame.finish(m_hasKeyPassword);
+    const bool isMade = generateSecretKey(password, key, frame.log());
+    const bool isSet = m_decryption.change([&](Decryption& with) {
+        return with.hasPassword = isMade && with.password.setSecString(with.protection, password, frame.log());
+    });
+    if (isSet) put_SecretKey(key);
+    frame.finish(isSet);
 }
 
 }  // namespace quarvel

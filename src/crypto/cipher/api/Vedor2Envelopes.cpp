@@ -53,7 +53,8 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
 bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "encryptPki");
     if (log.isVerbose()) log.LogData("algorithm", "pki");
-    if (m_encryptCerts.empty()) return fail(log, "No encryption certificates were specified.");
+    const CertificateIndex::List recipients = m_encryptCerts.snapshot();
+    if (recipients.empty()) return fail(log, "No encryption certificates were specified.");
     if (log.hasOption("MsLegacyEncrypt")) return fail(log, "The option MsLegacyEncrypt works on Windows alone.");
     const EnvelopeSettings settings = m_settings.read([](auto& settings) {
         return EnvelopeSettings{.cipherId = settings.pkcs7CipherId,
@@ -63,7 +64,7 @@ bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) 
                                 .oaepMgfHash = settings.oaepMgfHash};
     });
     _qvMemoryDataSource source(in.bytes());
-    return createPkcs7Enveloped(source, m_encryptCerts, out, settings, {}, log);
+    return createPkcs7Enveloped(source, recipients, out, settings, {}, log);
 }
 
 bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log) {
@@ -75,21 +76,22 @@ bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
         "The certificate's private key can't leave its place, and can't decrypt there.";
     constexpr const char* failed = "Failed to unenvelope PKCS7 message";
 
+    Decryption with = m_decryption.snapshot();
     SecretBytes key;
-    if (m_decryptCert) {
+    if (with.certificate) {
         XString serial, issuer;
         log.LogInfo("Using specific decrypt certificate.");
-        m_decryptCert->getSerialNumber(serial, log);
-        m_decryptCert->getIssuerPart("CN", issuer, log);
+        with.certificate->getSerialNumber(serial, log);
+        with.certificate->getIssuerPart("CN", issuer, log);
         log.LogDataX("certSerialNumber", serial);
         log.LogDataX("certIssuerCN", issuer);
         bool notExportable = false;
-        if (!m_decryptKey.isEmpty()) {
+        if (!with.key.isEmpty()) {
             log.LogInfo("Using pre-specified private key.");
-            if (!m_decryptKey.getSecData(m_protection, key, log)) return false;
+            if (!with.key.getSecData(with.protection, key, log)) return false;
         } else {
             log.LogInfo("Getting pre-installed private key.");
-            if (!m_decryptCert->getPrivateKeyDer(key, &notExportable, log))
+            if (!with.certificate->getPrivateKeyDer(key, &notExportable, log))
                 return fail(log, notExportable ? keyStaysAway : "Certificate does not have a private key installed.");
         }
     }
@@ -101,12 +103,12 @@ bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
         message.takeContent(out);
         return true;
     }
-    if (m_decryptCert) {
+    if (with.certificate) {
         XString serial, issuer;
-        m_decryptCert->getSerialNumber(serial, log);
-        m_decryptCert->getIssuerPart("CN", issuer, log);
+        with.certificate->getSerialNumber(serial, log);
+        with.certificate->getIssuerPart("CN", issuer, log);
         if (!message.unEnvelope2(serial, issuer, key, out, log)) return fail(log, failed);
-        m_lastDecryptCert = m_decryptCert;
+        m_lastDecryptCert = with.certificate;
         return true;
     }
     log.LogInfo("Will search for matching PFX and pre-installed certificates for PKCS7 unenvelope.");
@@ -133,36 +135,42 @@ Ref<Certificate> ClsVedor2::takeCert(ClsCert& cert, LogBase& log) {
 
 void ClsVedor2::AddEncryptCert(ClsCert& cert) {
     MethodFrame frame(*this, "AddEncryptCert");
-    if (Ref<Certificate> certificate = takeCert(cert, frame.log())) m_encryptCerts.push_back(std::move(certificate));
+    if (Ref<Certificate> certificate = takeCert(cert, frame.log()))
+        m_encryptCerts.change([&](auto& all) { all.push_back(certificate); });
 }
 
 bool ClsVedor2::SetEncryptCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetEncryptCert");
-    m_encryptCerts.clear();
+    m_encryptCerts.change([](auto& all) { all.clear(); });
     Ref<Certificate> certificate = takeCert(cert, frame.log());
-    if (certificate) m_encryptCerts.push_back(certificate);
+    if (certificate) m_encryptCerts.change([&](auto& all) { all.push_back(certificate); });
     return frame.finish(bool(certificate));
 }
 
 void ClsVedor2::ClearEncryptCerts() {
     MethodFrame frame(*this, "ClearEncryptCerts", MethodFrame::brief);
-    m_encryptCerts.clear();
+    m_encryptCerts.change([](auto& all) { all.clear(); });
+}
+
+bool ClsVedor2::setDecryptCert(ClsCert& cert, ClsPrivateKey* key, LogBase& log) {
+    const Ref<Certificate> certificate = takeCert(cert, log);
+    SecretBytes der;
+    const bool hasKey = certificate && key && key->getPrivateKeyDer(der, log);
+    return m_decryption.change([&](Decryption& with) {
+        with.certificate = certificate;
+        with.key.secureClear();
+        return certificate && (!key || (hasKey && with.key.setSecDataDb(with.protection, der)));
+    });
 }
 
 bool ClsVedor2::SetDecryptCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetDecryptCert");
-    m_decryptKey.secureClear();
-    m_decryptCert = takeCert(cert, frame.log());
-    return frame.finish(bool(m_decryptCert));
+    return frame.finish(setDecryptCert(cert, nullptr, frame.log()));
 }
 
 bool ClsVedor2::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key) {
     MethodFrame frame(*this, "SetDecryptCert2");
-    m_decryptKey.secureClear();
-    m_decryptCert = takeCert(cert, frame.log());
-    SecretBytes der;
-    return frame.finish(m_decryptCert && key.getPrivateKeyDer(der, frame.log()) &&
-                        m_decryptKey.setSecDataDb(m_protection, der));
+    return frame.finish(setDecryptCert(cert, &key, frame.log()));
 }
 
 Ref<ClsCert> ClsVedor2::GetDecryptCert() {

@@ -44,7 +44,7 @@ bool ClsVedor2::cryptFile(bool encrypting, const XString& inPath, const XString&
                FileSys::writeFileDb(outPath, out, log);
     }
     if (!canEncrypt(id, log)) return false;
-    if (!encrypting && m_hasKeyPassword)
+    if (!encrypting && hasKeyPassword())
         return codeFile(inPath, outPath, io, log,
                         [&](_qvDataSource& in, _qvOutput& out) { return decryptWithPassword(in, out, io, log); });
     auto cipher = createNewCrypt(id);

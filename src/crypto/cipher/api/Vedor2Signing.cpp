@@ -17,7 +17,8 @@ namespace quarvel {
 bool ClsVedor2::sign(bool detached, const Content& content, DataBuffer& out, ProgressEvent* progress, LogBase& log) {
     LogContextExitor context(log, detached ? "createDetachedSignature2" : "createOpaqueSignature");
     out.clear();
-    if (m_signingCerts.empty()) return fail(log, "No signing certificate(s) has been set.");
+    const CertificateIndex::List signers = m_signingCerts.snapshot();
+    if (signers.empty()) return fail(log, "No signing certificate(s) has been set.");
     _clsCades cades = setting(&Settings::cades);
     if (!cades.timestampClient && cades.signingAttributes.containsSubstringUtf8("timestampToken"))
         cades.timestampClient = ClsHttp::createNewCls()->timestampClient();
@@ -28,7 +29,7 @@ bool ClsVedor2::sign(bool detached, const Content& content, DataBuffer& out, Pro
                          .includeRoot = true};
     ProgressMonitor monitor(*this, progress);
     auto signSource = [&](_qvDataSource& source) {
-        return createPkcs7Signature(source, m_signingCerts, *getSystemCerts(), out, how, cades, &monitor, log);
+        return createPkcs7Signature(source, signers, *getSystemCerts(), out, how, cades, &monitor, log);
     };
 
     if (detached && cades.getCanonicalizeItida()) {
@@ -162,7 +163,7 @@ bool ClsVedor2::addSigningCert(ClsCert& cert, LogBase& log) {
     Ref<Certificate> certificate = takeCert(cert, log);
     if (!certificate) return false;
     certificate->logAsSigner(log);
-    m_signingCerts.push_back(std::move(certificate));
+    m_signingCerts.change([&](auto& all) { all.push_back(certificate); });
     return true;
 }
 
@@ -173,19 +174,19 @@ bool ClsVedor2::AddSigningCert(ClsCert& cert) {
 
 bool ClsVedor2::SetSigningCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetSigningCert");
-    m_signingCerts.clear();
+    m_signingCerts.change([](auto& all) { all.clear(); });
     return frame.finish(addSigningCert(cert, frame.log()));
 }
 
 bool ClsVedor2::SetSigningCert2(ClsCert& cert, ClsPrivateKey& key) {
     MethodFrame frame(*this, "SetSigningCert2");
-    m_signingCerts.clear();
+    m_signingCerts.change([](auto& all) { all.clear(); });
     return frame.finish(cert.setPrivateKey(key, frame.log()) && addSigningCert(cert, frame.log()));
 }
 
 void ClsVedor2::ClearSigningCerts() {
     MethodFrame frame(*this, "ClearSigningCerts", MethodFrame::brief);
-    m_signingCerts.clear();
+    m_signingCerts.change([](auto& all) { all.clear(); });
 }
 
 void ClsVedor2::SetTsaHttpObj(ClsHttp& http) {

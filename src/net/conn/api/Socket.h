@@ -24,6 +24,7 @@ class QuarvelFdSet;
 // functions here act on the object itself.
 class ClsSocket final : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_texts)); }
     ClsSocket();
     ~ClsSocket() override;
 

@@ -12,6 +12,7 @@ class ClsCert;
 // its methods in net/transport/api/PeerCall.h.
 class _clsTcp : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(m_settings)); }
     using Socks = ConnectionSettings::Socks;
     using HttpProxy = ConnectionSettings::HttpProxy;
     using Tls = ConnectionSettings::Tls;
