@@ -14,8 +14,8 @@ class Guarded;
 // (ClsBase.h), and Guarded finds them on the task's thread. Nothing is copied unless the program sets others before the
 // task has ended, and tasks that were made between two changes share a copy.
 //
-// What a task changes there (an IV that it made up) is in the object, too: a function that is given to change may run
-// twice, and moves nothing out of its captures. What tasks find for each other (a refreshed token) is no
+// What a task changes there (an IV that it made up) is in the object, too: a function that is given to change or learn
+// may run twice, and moves nothing out of its captures. What tasks find for each other (a refreshed token) is no
 // setting, and is not kept.
 class KeptSettings {
 public:
@@ -74,14 +74,19 @@ public:
     auto change(Change change) {
         std::lock_guard lock(m_lock);
         Kept* const own = ofTask();
-        if (m_kept && m_kept.get() != own) {
-            if (m_kept.use_count() > 1) m_kept->value = m_kept->copy(m_value);
-            m_kept.reset();
-        }
+        if (m_kept && m_kept.get() != own) leaveKept();
         if (own && own->value) {
             change(m_value);
             return change(*own->value);
         }
+        return change(m_value);
+    }
+    // For what a method learns of a server, say: all tasks have it, whenever they were made.
+    template <class Change>
+    auto learn(Change change) {
+        std::lock_guard lock(m_lock);
+        for (auto& left : m_left)
+            if (const auto kept = left.lock()) change(*kept->value);
         return change(m_value);
     }
 
@@ -97,6 +102,18 @@ private:
         if (!m_kept) m_kept = std::make_shared<Kept>();
         return m_kept;
     }
+    // The tasks that have the value now keep it.
+    void leaveKept() {
+        if (m_kept.use_count() > 1) {
+            m_kept->value = m_kept->copy(m_value);
+            if (m_left.size() == m_left.capacity()) {
+                std::erase_if(m_left, [](auto& left) { return left.expired(); });
+                m_left.reserve(2 * m_left.size() + 1);
+            }
+            m_left.push_back(m_kept);
+        }
+        m_kept.reset();
+    }
     Kept* ofTask() const { return static_cast<Kept*>(KeptSettings::find(this)); }
     const T& value() const {
         Kept* const own = ofTask();
@@ -104,7 +121,8 @@ private:
     }
 
     mutable std::mutex m_lock;
-    mutable std::shared_ptr<Kept> m_kept;  // for the tasks that were made since the last change
+    mutable std::shared_ptr<Kept> m_kept;     // for the tasks that were made since the last change
+    std::vector<std::weak_ptr<Kept>> m_left;  // for those before
     T m_value;
 };
 

@@ -53,6 +53,8 @@ struct FtpSettings {
     // Takes over what a call has changed for good: it began with one copy and ended with another. The rest stays, since
     // the application may have set it meanwhile.
     void takeChanges(const FtpSettings& before, const FtpSettings& after);
+    // The same for what was set for one transfer.
+    void takeUsed(const FtpSettings& before, const FtpSettings& after);
 };
 
 // Of a scope in which many files are worked on

@@ -6,7 +6,7 @@ const net = require('node:net');
 const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
-const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder, TrustedRoots } = require('../..');
+const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder, TaskChain, TrustedRoots } = require('../..');
 const { certificate, serve, startProftpd, startServer } = require('./servers');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -53,6 +53,21 @@ test('settings begin as they are documented, and take what people write', () => 
   assert.strictEqual(ftp.GetDirCount(), -1);
   assert.match(ftp.LastErrorText, /Not connected to an FTP server\. {2}The connection was previously lost/);
   assert.ok(ftp.Disconnect());
+});
+
+test('each task copies by the patterns of its call', async (t) => {
+  const server = await startProftpd(t), folder = folderOf(t), chain = new TaskChain();
+  const ftp = Object.assign(new Ftp2(), { Hostname: '127.0.0.1', Port: server.port, Username: server.user, Password: server.password });
+  makeTree(server.home, { 'ä.txt': 'a', 'ö.jpg': 'o' });
+  const tasks = [ftp.ConnectAsync()];
+  for (const kind of ['txt', 'jpg']) {
+    ftp.SyncMustMatch = `*.${kind}`;
+    tasks.push(ftp.SyncLocalTreeAsync(path.join(folder, kind), 0));
+  }
+  tasks.forEach((task) => chain.Append(task));
+  await run(chain);
+  for (const task of tasks) assert.ok(task.TaskSuccess, task.ResultErrorText);
+  assert.deepEqual(treeOf(folder).map(([name]) => name), ['jpg', 'jpg/ö.jpg', 'txt', 'txt/ä.txt']);
 });
 
 test('files go up and come back in every form', async (t) => {

@@ -49,6 +49,7 @@ TEST(Task, WorksWithTheSettingsOfItsCall) {
         object->label = label;
         for (int i = 0; i < 2; ++i) tasks.push_back(makeRef<ClsTask>(object, binding, member, Arguments()));
     }
+    object->label.learn([](auto& label) { label += '?'; });  // all tasks have it
     std::string results;
     for (size_t i : {3, 0, 1, 4, 2, 5}) {
         ASSERT_TRUE(tasks[i]->RunSynchronously());
@@ -58,8 +59,8 @@ TEST(Task, WorksWithTheSettingsOfItsCall) {
         results += ", ";
     }
     // What a task changes, those see that were made with the same settings, and the object does.
-    EXPECT_EQ(results, "b b!, a a!, a! a!!, c c!, b! b!!, c! c!!, ");
-    EXPECT_EQ(std::string(object->label), "c!!!!!!");
+    EXPECT_EQ(results, "b? b?!, a? a?!, a?! a?!!, c? c?!, b?! b?!!, c?! c?!!, ");
+    EXPECT_EQ(std::string(object->label), "c?!!!!!!");
 }
 
 TEST(Task, TellsOfItsOwnMethodAlone) {

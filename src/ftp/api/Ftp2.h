@@ -19,6 +19,7 @@ class ClsStringBuilder;
 // One method at a time talks to the server, and others wait for their turn. Properties never do.
 class ClsFtp2 final : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_choices)); }
     ClsFtp2();
 
     // Whom to connect to, and as whom

@@ -19,7 +19,8 @@ ClsFtp2::Call::Call(ClsFtp2& ftp, TextView method, ProgressEvent* progress, int6
 ClsFtp2::Call::~Call() {
     io.found.triedToConnect = connects;
     if (!hasTurn()) return;
-    m_ftp.m_choices.change([&](auto& all) { all.session.takeChanges(m_before, engine.settings); });
+    m_ftp.m_choices.learn([&](auto& all) { all.session.takeChanges(m_before, engine.settings); });
+    m_ftp.m_choices.change([&](auto& all) { all.session.takeUsed(m_before, engine.settings); });
     engine.settings.password.secureClear();
 }
 

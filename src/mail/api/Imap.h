@@ -27,6 +27,7 @@ class ClsXmlCertVault;
 // answer meanwhile. Who calls something during IdleCheck ends that.
 class ClsImap final : public _clsTls {
 public:
+    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_session.settings)); }
     ClsImap() {
         m_session.setIsAwaited([this] { return m_turn.isAwaited(); });
     }

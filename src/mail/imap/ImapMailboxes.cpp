@@ -211,7 +211,7 @@ bool _qvImap::listMailboxes(TextView reference, TextView pattern, bool subscribe
                 if (!mailbox.hasFlag(tokens.text())) mailbox.flags.emplace_back(tokens.text());
         }
         tokens.next();
-        if (tokens.text().size() == 1) settings.change([&](auto& all) { all.separator.setString(tokens.text()); });
+        if (tokens.text().size() == 1) settings.learn([&](auto& all) { all.separator.setString(tokens.text()); });
         // A name without quotes may have parentheses, though it should not.
         if (tokens.peek() == ImapTokens::quoted || tokens.peek() == ImapTokens::literal) {
             tokens.next();
