@@ -24,6 +24,13 @@ public:
         (m_all.emplace_back(&settings, settings.keep()), ...);
         return *this;
     }
+    // What the task alone has there.
+    template <class T>
+    KeptSettings& keepAs(const Guarded<T>& setting, T value) {
+        using Kept = typename Guarded<T>::Kept;
+        m_all.emplace_back(&setting, std::make_shared<Kept>(Kept{std::make_unique<T>(std::move(value))}));
+        return *this;
+    }
     void clear() { m_all.clear(); }
 
     // While it is there, its thread works with them.

@@ -75,6 +75,22 @@ test('a mail reaches everybody, and shows nobody the blind recipients', async (t
   assert.equal(mailMan.SmtpFailReason, 'NoRecipients');
 });
 
+test('a task sends the mail as it was at the call', async (t) => {
+  const sink = await startSmtpSink(t), mailMan = made(sink.port), email = letter();
+  const names = ['carl', 'dora', 'emil'];
+  const tasks = names.map((name) => {
+    email.ClearTo();
+    email.AddTo('', `${name}@example.com`);
+    Object.assign(email, { Subject: name, Body: `Dear ${name}` });
+    return mailMan.SendEmailAsync(email);
+  });
+  for (const task of await Promise.all(tasks.map(run))) assert.ok(task.TaskSuccess, task.ResultErrorText);
+  const mails = sink.mails().sort((a, b) => a.to[0].localeCompare(b.to[0]));
+  assert.deepEqual(mails.map((mail) => mail.to), names.map((name) => [`${name}@example.com`]));
+  mails.forEach((mail, i) => assert.match(mail.text, new RegExp(`^Subject: ${names[i]}$[^]*Dear ${names[i]}`, 'm')));
+  assert.ok(mails.some((mail) => mail.text.includes(email.GetHeaderField('Message-ID'))));
+});
+
 test('a signed and encrypted mail can be read by its recipient alone', async (t) => {
   const sink = await startSmtpSink(t), mailMan = made(sink.port), folder = folderFor(t);
   const cert = new Cert();

@@ -45,12 +45,23 @@ Ref<ClsEmail> ClsEmail::Clone() {
     return cloneEmail();
 }
 
-Ref<ClsEmail> ClsEmail::cloneEmail() {
+Ref<ClsEmail> ClsEmail::cloneEmail() const {
     CritSecExitor lock(*this);
-    auto copy = wrapEmail2(getEmail2().clone_v3());
+    auto copy = wrapEmail2(m_mail->clone_v3());
     copy->m_settings.change([&](Settings& settings) { settings = m_settings.snapshot(); });
     copy->put_VerboseLogging(get_VerboseLogging());
     return copy;
+}
+
+void ClsEmail::keepSettings(KeptSettings& kept) const {
+    const Ref<ClsEmail> copy = cloneEmail();  // shares the contents of its parts
+    copy->setSystemCerts(getSystemCerts());
+    ClsBase::keepSettings(kept.keepAs(m_ofTask, copy));
+}
+
+Ref<ClsEmail> ClsEmail::asSent() {
+    const Ref<ClsEmail> copy = m_ofTask.snapshot();
+    return copy ? copy : Ref(this);
 }
 
 MimeSealing ClsEmail::sealing() const {

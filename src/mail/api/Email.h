@@ -37,6 +37,10 @@ public:
 
     // For other classes. None of these clears the log, and each has the object's lock for itself alone.
 
+    void keepSettings(KeptSettings& kept) const override;
+    // What is sent: the mail itself, or for a task a copy that was made with the task.
+    Ref<ClsEmail> asSent();
+
     // There always is a mail. Whoever uses it holds the object's lock as long: CritSecExitor lock(email);
     Email2& getEmail2() {
         m_isMeasured = false;
@@ -54,8 +58,8 @@ public:
     void getAllRecipientAddresses(ExtPtrArraySb& out);
     void getSmtpReversePath(StringBuffer& out, LogBase& log);
     size_t estimateSendSize();
-    MimeSealing sealing() const;  // as its settings say it shall be signed and encrypted
-    Ref<ClsEmail> cloneEmail();   // with all settings
+    MimeSealing sealing() const;       // as its settings say it shall be signed and encrypted
+    Ref<ClsEmail> cloneEmail() const;  // with all settings
 
     // Loading. The keys open signed and encrypted mails; without any these stay closed. What cannot be read leaves the
     // mail as it was. NUL bytes in a header become spaces when the options of the log's owner have "RemoveHdrNulls".
@@ -424,6 +428,7 @@ private:
     void setDate(const QuarvelSysTime& date, LogBase& log);
 
     Guarded<Settings> m_settings;
+    Guarded<Ref<ClsEmail>> m_ofTask;  // none but on the threads of tasks
 
     // Under the object's lock, which each method has. Whoever changes the mail takes it by getEmail2(), so that its new
     // size is told; who only reads may take it from here.

@@ -18,16 +18,17 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     DataBuffer mime;
     {
         LogNull quiet;
-        CritSecExitor lock(email);
-        email.getEmail2().getMimeDb(mime, "qvx-", quiet);
+        const Ref<ClsEmail> mail = email.asSent();
+        CritSecExitor lock(*mail);
+        mail->getEmail2().getMimeDb(mime, "qvx-", quiet);
         const auto isSet = [&](const char* field) {
             StringBuffer value;
-            return email.getHeaderField(field, value) && value.equals("YES");
+            return mail->getHeaderField(field, value) && value.equals("YES");
         };
         how.answered = isSet("qvx-imap-answered");
         how.draft = isSet("qvx-imap-draft");
         how.flagged = isSet("qvx-imap-flagged");
-        email.getHeaderField("qvx-imap-internaldate", how.date);
+        mail->getHeaderField("qvx-imap-internaldate", how.date);
     }
     return append("AppendMail", mailbox, mime, how, progress);
 }

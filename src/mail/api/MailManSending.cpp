@@ -177,12 +177,18 @@ bool ClsMailMan::sendEmailInner(SmtpCall& call, ClsEmail& email, bool isAlone) {
 bool ClsMailMan::SendEmail(ClsEmail& email, ProgressEvent* progress) {
     SmtpCall call(*this, "SendEmail", progress);
     if (!call.hasTurn()) return call.finish(false);
-    if (call.log().hasOption("SendQ")) return call.finish(sendQ(call, email));
-    SmtpSend none;
-    publish(none);
+    const Ref<ClsEmail> mail = email.asSent();
     XString listPath;
-    email.get_FileDistList(listPath);
-    return call.finish(listPath.isEmpty() ? sendEmailInner(call, email, true) : sendToDL(call, email, listPath));
+    mail->get_FileDistList(listPath);
+    const bool isQueued = call.log().hasOption("SendQ");
+    SmtpSend none;
+    if (!isQueued) publish(none);
+    const bool success = isQueued             ? sendQ(call, *mail)
+                         : listPath.isEmpty() ? sendEmailInner(call, *mail, true)
+                                              : sendToDL(call, *mail, listPath);
+    if (StringBuffer id; mail.get() != &email && get_AutoGenMessageId() && mail->getHeaderField("Message-ID", id))
+        email.setHeaderFieldUtf8("Message-ID", id, call.log());
+    return call.finish(success);
 }
 
 bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
