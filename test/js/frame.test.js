@@ -10,7 +10,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { Worker } = require('node:worker_threads');
-const { Http, Probe, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
+const { Http, HttpRequest, HttpResponse, Probe, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
 const { serve } = require('./servers');
 
 const root = require.resolve('../..');
@@ -158,14 +158,18 @@ test('a task works with the settings that its object had at the call', async (t)
   }
 
   const { port } = await serve(t, () => http.createServer((request, response) => response.end(request.headers.authorization + request.url)));
-  const client = new Http();
+  const client = new Http(), request = new HttpRequest(), response = new HttpResponse();
   const tasks = names.map((name) => {
     client.AuthToken = name;
     client.SetUrlVar('name', name);
-    return client.QuickGetStrAsync(`http://127.0.0.1:${port}/{$name}`);
+    request.Path = `/${name}`;
+    return [client.QuickGetStrAsync(`http://127.0.0.1:${port}/{$name}`), client.SynchronousRequestAsync('127.0.0.1', port, false, request)];
   });
-  await Promise.all(tasks.map(run));
-  assert.deepEqual(tasks.map((task) => task.GetResultString()), names.map((name) => `Bearer ${name}/${name}`));
+  await Promise.all(tasks.flat().map(run));
+  tasks.forEach(([get, other], i) => {
+    assert.ok(response.LoadTaskResult(other));
+    assert.deepEqual([get.GetResultString(), response.BodyStr], Array(2).fill(`Bearer ${names[i]}/${names[i]}`));
+  });
   assert.equal(client.AuthToken, names.at(-1));
 });
 

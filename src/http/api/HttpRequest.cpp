@@ -25,14 +25,19 @@ bool render(const _qvHttpRequest& request, RenderedRequest& out, LogBase& log) {
 
 // Properties
 
+void ClsHttpRequest::keepSettings(KeptSettings& kept) const {
+    CritSecExitor lock(*this);
+    ClsBase::keepSettings(kept.keepAs(m_ofTask, m_request));
+}
+
 void ClsHttpRequest::text(StringBuffer _qvHttpRequest::*field, XString& out) const {
     CritSecExitor lock(this);
-    out.setFromUtf8(m_request.*field);
+    out.setFromUtf8(content().*field);
 }
 
 void ClsHttpRequest::setText(StringBuffer _qvHttpRequest::*field, const XString& value) {
     CritSecExitor lock(this);
-    (m_request.*field).setString(value);
+    (content().*field).setString(value);
 }
 
 void ClsHttpRequest::get_ContentType(XString& out) const {
@@ -43,61 +48,61 @@ void ClsHttpRequest::get_ContentType(XString& out) const {
 
 void ClsHttpRequest::put_ContentType(const XString& type) {
     CritSecExitor lock(this);
-    m_request.contentType.setString(type);
-    m_request.contentTypeForced = !type.isEmpty();
+    content().contentType.setString(type);
+    content().contentTypeForced = !type.isEmpty();
 }
 
 void ClsHttpRequest::get_EntireHeader(XString& out) const {
     CritSecExitor lock(this);
     LogNull log;
-    m_request.genHeaderSb(out.getUtf8SbRw(), log);
+    content().genHeaderSb(out.getUtf8SbRw(), log);
 }
 
 void ClsHttpRequest::put_EntireHeader(const XString& header) {
     CritSecExitor lock(this);
     LogNull log;
-    m_request.setEntireHeader(header, log);
-    if (!m_request.contentType.isEmpty()) m_request.contentTypeForced = true;
+    content().setEntireHeader(header, log);
+    if (!content().contentType.isEmpty()) content().contentTypeForced = true;
 }
 
 void ClsHttpRequest::get_HttpVerb(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromUtf8(m_request.getRequestVerb());
+    out.setFromUtf8(content().getRequestVerb());
 }
 
 void ClsHttpRequest::put_HttpVerb(const XString& verb) {
     CritSecExitor lock(this);
-    m_request.setRequestVerb(verb);
+    content().setRequestVerb(verb);
 }
 
 int ClsHttpRequest::get_NumHeaderFields() const {
     CritSecExitor lock(this);
-    return m_request.header.getNumFields();
+    return content().header.getNumFields();
 }
 
 int ClsHttpRequest::get_NumParams() const {
     CritSecExitor lock(this);
-    return int(m_request.data.items.size());
+    return int(content().data.items.size());
 }
 
 void ClsHttpRequest::get_Path(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromUtf8(m_request.getPath());
+    out.setFromUtf8(content().getPath());
 }
 
 void ClsHttpRequest::put_Path(const XString& path) {
     CritSecExitor lock(this);
-    m_request.setPath(path);
+    content().setPath(path);
 }
 
 bool ClsHttpRequest::get_SendCharset() const {
     CritSecExitor lock(this);
-    return m_request.sendCharset;
+    return content().sendCharset;
 }
 
 void ClsHttpRequest::put_SendCharset(bool send) {
     CritSecExitor lock(this);
-    m_request.sendCharset = send;
+    content().sendCharset = send;
 }
 
 // Header fields
@@ -108,50 +113,50 @@ void ClsHttpRequest::AddHeader(const XString& name, const XString& value) {
     field.trim2();
     frame.log().LogDataX("name", field);
     frame.log().LogData("value", MimeField::maskedValue(field, value));
-    if (field.equalsIgnoreCaseUsAscii("Content-Type")) m_request.contentTypeForced = !value.isEmpty();
-    m_request.setHeaderField(field, value, true, frame.log());
+    if (field.equalsIgnoreCaseUsAscii("Content-Type")) content().contentTypeForced = !value.isEmpty();
+    content().setHeaderField(field, value, true, frame.log());
 }
 
 bool ClsHttpRequest::RemoveHeader(const XString& name) {
     MethodFrame frame(*this, "RemoveHeader", MethodFrame::brief);
     frame.log().LogDataX("name", name);
-    m_request.header.removeMimeField(name, true);
+    content().header.removeMimeField(name, true);
     return true;
 }
 
 bool ClsHttpRequest::GetHeaderField(const XString& name, XString& out) {
     MethodFrame frame(*this, "GetHeaderField", MethodFrame::brief);
-    return m_request.getHeaderField(name, out.getUtf8SbRw()) && !out.isEmpty();
+    return content().getHeaderField(name, out.getUtf8SbRw()) && !out.isEmpty();
 }
 
 bool ClsHttpRequest::GetHeaderName(int index, XString& out) {
     MethodFrame frame(*this, "GetHeaderName", MethodFrame::brief);
-    return m_request.header.getFieldNameByIndex(index, out.getUtf8SbRw());
+    return content().header.getFieldNameByIndex(index, out.getUtf8SbRw());
 }
 
 bool ClsHttpRequest::GetHeaderValue(int index, XString& out) {
     MethodFrame frame(*this, "GetHeaderValue", MethodFrame::brief);
-    return m_request.header.getFieldValueByIndex(index, out.getUtf8SbRw());
+    return content().header.getFieldValueByIndex(index, out.getUtf8SbRw());
 }
 
 // Parameters and uploads
 
 void ClsHttpRequest::itemsChanged() {
-    m_itemsSize = sampledHeapSize(m_request.data.items.size(), [&](size_t i) {
-        const HttpRequestItem& item = m_request.data.items[i];
+    m_itemsSize = sampledHeapSize(content().data.items.size(), [&](size_t i) {
+        const HttpRequestItem& item = content().data.items[i];
         return sizeof item + item.data.getCapacity();
     });
 }
 
 const HttpRequestItem* ClsHttpRequest::itemAt(int index) const {
-    const auto& items = m_request.data.items;
+    const auto& items = content().data.items;
     return index >= 0 && size_t(index) < items.size() ? &items[size_t(index)] : nullptr;
 }
 
 void ClsHttpRequest::addParamInternal(TextView name, TextView value) {
     if (name.isNone()) return;
     CritSecExitor lock(this);
-    m_request.addParam(name, value);
+    content().addParam(name, value);
     itemsChanged();
 }
 
@@ -168,19 +173,19 @@ void ClsHttpRequest::AddParam(const XString& name, const XString& value) {
 void ClsHttpRequest::RemoveParam(const XString& name) {
     MethodFrame frame(*this, "RemoveParam", MethodFrame::brief);
     frame.log().LogDataX("name", name);
-    m_request.removeParam(name);
+    content().removeParam(name);
     itemsChanged();
 }
 
 void ClsHttpRequest::RemoveAllParams() {
     MethodFrame frame(*this, "RemoveAllParams", MethodFrame::brief);
-    m_request.data.items.clear();
+    content().data.items.clear();
     itemsChanged();
 }
 
 bool ClsHttpRequest::GetParam(const XString& name, XString& out) {
     MethodFrame frame(*this, "GetParam", MethodFrame::brief);
-    const HttpRequestItem* const item = m_request.getParam(name);
+    const HttpRequestItem* const item = content().getParam(name);
     DataBuffer value;
     return item && item->loadValue(value, frame.log()) && out.setFromUtf8(value.text());
 }
@@ -201,13 +206,13 @@ bool ClsHttpRequest::GetParamValue(int index, XString& out) {
 
 void ClsHttpRequest::GetUrlEncodedParams(XString& out) {
     MethodFrame frame(*this, "GetUrlEncodedParams", MethodFrame::brief);
-    m_request.data.genUrlEncodedParams(m_request.charset, out.getUtf8SbRw());
+    content().data.genUrlEncodedParams(content().charset, out.getUtf8SbRw());
 }
 
 void ClsHttpRequest::setFromUrlInternal(TextView url, bool clearParams) {
     CritSecExitor lock(this);
     LogNull log;
-    m_request.setFromUrl(url, clearParams, log);
+    content().setFromUrl(url, clearParams, log);
     m_sourceUrl.setFromUtf8(url);
     itemsChanged();
 }
@@ -220,11 +225,11 @@ void ClsHttpRequest::SetFromUrl(const XString& url) {
 
 bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XBurnAfterUsing& secretKey) {
     MethodFrame frame(*this, "AddMwsSignature");
-    m_request.removeParam("Signature");
-    m_request.removeParam("Timestamp");
+    content().removeParam("Signature");
+    content().removeParam("Timestamp");
     _qvParamSet params;
-    m_request.data.copyToParamSet(params);
-    if (!addMwsSignature(m_request.getRequestVerb(), domain, m_request.getPath(), secretKey, params, frame.log()))
+    content().data.copyToParamSet(params);
+    if (!addMwsSignature(content().getRequestVerb(), domain, content().getPath(), secretKey, params, frame.log()))
         return frame.finish(false);
     for (auto name : {"Timestamp", "Signature"}) {
         StringBuffer value;
@@ -237,14 +242,14 @@ bool ClsHttpRequest::AddMwsSignature(const XString& domain, const XBurnAfterUsin
 bool ClsHttpRequest::AddBdForUpload(const XString& name, const XString& fileName, ClsBinData& data,
                                     const XString& type) {
     MethodFrame frame(*this, "AddBdForUpload");
-    data.read([&](const DataBuffer& bytes) { m_request.addBytesForUpload(name, fileName, bytes.bytes(), type); });
+    data.read([&](const DataBuffer& bytes) { content().addBytesForUpload(name, fileName, bytes.bytes(), type); });
     itemsChanged();
     return frame.finish(true);
 }
 
 bool ClsHttpRequest::AddBytesForUpload(const XString& name, const XString& fileName, const DataBuffer& bytes) {
     MethodFrame frame(*this, "AddBytesForUpload");
-    m_request.addBytesForUpload(name, fileName, bytes.bytes(), {});
+    content().addBytesForUpload(name, fileName, bytes.bytes(), {});
     itemsChanged();
     return frame.finish(true);
 }
@@ -252,27 +257,27 @@ bool ClsHttpRequest::AddBytesForUpload(const XString& name, const XString& fileN
 bool ClsHttpRequest::AddBytesForUpload2(const XString& name, const XString& fileName, const DataBuffer& bytes,
                                         const XString& type) {
     MethodFrame frame(*this, "AddBytesForUpload2");
-    m_request.addBytesForUpload(name, fileName, bytes.bytes(), type);
+    content().addBytesForUpload(name, fileName, bytes.bytes(), type);
     itemsChanged();
     return frame.finish(true);
 }
 
 bool ClsHttpRequest::AddFileForUpload(const XString& name, const XString& path) {
     MethodFrame frame(*this, "AddFileForUpload");
-    m_request.addFileForUpload(name, path, {}, frame.log());
+    content().addFileForUpload(name, path, {}, frame.log());
     return frame.finish(true);
 }
 
 bool ClsHttpRequest::AddFileForUpload2(const XString& name, const XString& path, const XString& type) {
     MethodFrame frame(*this, "AddFileForUpload2");
-    m_request.addFileForUpload(name, path, type, frame.log());
+    content().addFileForUpload(name, path, type, frame.log());
     return frame.finish(true);
 }
 
 bool ClsHttpRequest::AddStringForUpload(const XString& name, const XString& fileName, const XString& text,
                                         const XString& charset) {
     MethodFrame frame(*this, "AddStringForUpload");
-    const bool added = m_request.addStringForUpload(name, fileName, text, charset, {}, frame.log());
+    const bool added = content().addStringForUpload(name, fileName, text, charset, {}, frame.log());
     itemsChanged();
     return frame.finish(added);
 }
@@ -280,7 +285,7 @@ bool ClsHttpRequest::AddStringForUpload(const XString& name, const XString& file
 bool ClsHttpRequest::AddStringForUpload2(const XString& name, const XString& fileName, const XString& text,
                                          const XString& charset, const XString& type) {
     MethodFrame frame(*this, "AddStringForUpload2");
-    const bool added = m_request.addStringForUpload(name, fileName, text, charset, type, frame.log());
+    const bool added = content().addStringForUpload(name, fileName, text, charset, type, frame.log());
     itemsChanged();
     return frame.finish(added);
 }
@@ -290,14 +295,14 @@ bool ClsHttpRequest::AddSubHeader(int index, const XString& name, const XString&
     frame.log().LogDataLong("index", index);
     frame.log().LogDataX("name", name);
     frame.log().LogData("value", MimeField::maskedValue(name, value));
-    return frame.finish(m_request.addSubHeader(index, name, value, true, frame.log()));
+    return frame.finish(content().addSubHeader(index, name, value, true, frame.log()));
 }
 
 // Bodies
 
 void ClsHttpRequest::takeBody(DataBuffer& body) {
-    m_request.data.body.takeDb(body);
-    m_bodySize = m_request.data.body.getCapacity();
+    content().data.body.takeDb(body);
+    m_bodySize = content().data.body.getCapacity();
 }
 
 bool ClsHttpRequest::LoadBodyFromBytes(const DataBuffer& bytes) {
@@ -342,8 +347,8 @@ bool ClsHttpRequest::LoadBodyFromSb(ClsStringBuilder& text, const XString& chars
 
 bool ClsHttpRequest::StreamBodyFromFile(const XString& path) {
     MethodFrame frame(*this, "StreamBodyFromFile");
-    m_request.data.bodyFile = path;
-    m_request.data.fileOffset = m_request.data.fileChunkSize = 0;
+    content().data.bodyFile = path;
+    content().data.fileOffset = content().data.fileChunkSize = 0;
     return frame.finish(true);
 }
 
@@ -354,9 +359,9 @@ bool ClsHttpRequest::StreamChunkFromFile(const XString& path, const XString& off
     frame.log().LogDataX("numBytes", count);
     const int64_t start = offset.getUtf8Sb().int64Value(), size = count.getUtf8Sb().int64Value();
     if (start < 0 || size < 0) return frame.finish(fail(frame.log(), "Offset and number of bytes cannot be negative."));
-    m_request.data.bodyFile = path;
-    m_request.data.fileOffset = uint64_t(start);
-    m_request.data.fileChunkSize = uint64_t(size);
+    content().data.bodyFile = path;
+    content().data.fileOffset = uint64_t(start);
+    content().data.fileChunkSize = uint64_t(size);
     return frame.finish(size < int64_t(1) << 32 || fail(frame.log(), "Max number of bytes is 4GB."));
 }
 
@@ -367,12 +372,12 @@ bool ClsHttpRequest::GenerateRequestText(XString& out) {
     RenderedRequest request;
     DataBuffer body;
     const _qvIoParams io;
-    if (!render(m_request, request, frame.log()) || !request.body.genRequestBody(body, io, frame.log()))
+    if (!render(content(), request, frame.log()) || !request.body.genRequestBody(body, io, frame.log()))
         return frame.finish(false);
     body.replaceChar(0, ' ');
     out.setFromUtf8(request.startLine);
-    out.appendFromCharset(request.header, m_request.charset);
-    out.appendFromCharsetDb(body, m_request.charset, &frame.log());
+    out.appendFromCharset(request.header, content().charset);
+    out.appendFromCharsetDb(body, content().charset, &frame.log());
     return frame.finish(true);
 }
 
@@ -381,7 +386,7 @@ bool ClsHttpRequest::GenerateRequestFile(const XString& path) {
     frame.log().LogDataX("path", path);
     RenderedRequest request;
     FileReplacement file;
-    if (!render(m_request, request, frame.log()) || !file.begin(path, frame.log())) return frame.finish(false);
+    if (!render(content(), request, frame.log()) || !file.begin(path, frame.log())) return frame.finish(false);
     HandleOutput output(file.handle());
     const _qvIoParams io;
     return frame.finish(

@@ -15,8 +15,14 @@ public:
     static Ref<ClsHttpRequest> createNewCls() { return makeRef<ClsHttpRequest>(); }
     size_t getHeapSize() const override { return m_bodySize + m_itemsSize; }
 
-    // For other classes, which lock the object while they use it.
-    _qvHttpRequest& model() { return m_request; }
+    void keepSettings(KeptSettings& kept) const override;
+
+    // For other classes, which lock the object while they use it. A task has the request as it was when the task was
+    // made.
+    _qvHttpRequest& model() {
+        const auto ofTask = m_ofTask.snapshot();
+        return ofTask ? *ofTask : content();
+    }
     const XString& sourceUrl() const { return m_sourceUrl; }
     void addParamInternal(TextView name, TextView value);
     void setFromUrlInternal(TextView url, bool clearParams);
@@ -81,8 +87,16 @@ private:
     void takeBody(DataBuffer& body);
     void itemsChanged();
 
-    _qvHttpRequest m_request;
-    XString m_sourceUrl;  // that it was last set from
+    // Who may change it gets a copy while a task still has this one.
+    const _qvHttpRequest& content() const { return *m_request; }
+    _qvHttpRequest& content() {
+        if (m_request.use_count() > 1) m_request = m_request->copy();
+        return *m_request;
+    }
+
+    std::shared_ptr<_qvHttpRequest> m_request = std::make_shared<_qvHttpRequest>();
+    Guarded<std::shared_ptr<_qvHttpRequest>> m_ofTask;  // none but on the threads of tasks
+    XString m_sourceUrl;                                // that it was last set from
     std::atomic<size_t> m_bodySize{0}, m_itemsSize{0};
 };
 
