@@ -49,7 +49,7 @@ bool Implode::loadCode(Code& code, size_t most, LogBase& log) {
     unsigned runs = 0;
     bool read = take(8, runs);
     for (unsigned i = 0; read && i <= runs; ++i) {
-        unsigned length, repeat;
+        unsigned length = 0, repeat = 0;
         read = take(4, length) && take(4, repeat) && values + repeat + 1 <= most;
         if (read) std::fill_n(lengths.begin() + ptrdiff_t(values), repeat + 1, uint8_t(length + 1));
         values += repeat + 1;

@@ -109,7 +109,7 @@ bool _qvBcrypt::eksBlowfishHash(std::span<const uint8_t> salt, std::span<const u
         expand0State(salt);
     }
     uint32_t words[6];
-    for (int i = 0; i < 6; ++i) words[i] = readUInt32(false, "OrpheanBeholderScryDoubt" + 4 * i);
+    for (int i = 0; i < 6; ++i) words[i] = readUInt32(false, &"OrpheanBeholderScryDoubt"[4 * i]);
     encryptBlocks(words);
     for (uint32_t word : words) out.appendUint32BE(word);
     return true;
@@ -183,7 +183,7 @@ void _qvBcrypt::pbkdfBlockHash(const uint8_t* password, const uint8_t* salt, uin
         expand0State(key);
     }
     uint32_t words[8];
-    for (int i = 0; i < 8; ++i) words[i] = readUInt32(false, "OxychromaticBlowfishSwatDynamite" + 4 * i);
+    for (int i = 0; i < 8; ++i) words[i] = readUInt32(false, &"OxychromaticBlowfishSwatDynamite"[4 * i]);
     encryptBlocks(words);
     for (int i = 0; i < 8; ++i) writeUInt32(true, words[i], out + 4 * i);
 }

@@ -94,7 +94,7 @@ bool signNumbers(const _qvEccKey& key, Bytes hash, _qvPrng& prng, MpInt& r, MpIn
 
 // SEQUENCE { INTEGER r, INTEGER s }, and nothing else.
 bool readDerSignature(Bytes signature, Bytes& r, Bytes& s) {
-    ByteReader in(signature), numbers, rest;
+    ByteReader in(signature), numbers;
     const auto number = [&](Bytes& out) {
         ByteReader content;
         if (!numbers.expect({2}) || !numbers.prefixed8(content)) return false;

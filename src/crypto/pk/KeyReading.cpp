@@ -132,7 +132,7 @@ bool rsaPrivateKeyBlobToDer(std::span<const uint8_t> blob, DataBuffer& out, LogB
 
 // A PVK file: a header and the blob above.
 bool _qvPublicKey::loadPvk(Bytes file, LogBase& log) {
-    ByteReader in(file), blob;
+    ByteReader in(file);
     uint32_t encrypted = 0, saltSize = 0, keySize = 0;
     ByteReader::Bytes key;
     if (!in.skip(12) || !in.u32le(encrypted) || !in.u32le(saltSize) || !in.u32le(keySize) || !in.skip(saltSize) ||

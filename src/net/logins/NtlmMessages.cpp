@@ -34,8 +34,7 @@ bool fieldAt(Bytes message, size_t at, const char* failure, Bytes& out, LogBase&
 uint32_t numberAt(Bytes message, size_t at) {
     uint32_t value = 0;
     ByteReader reader(message);
-    reader.skip(at) && reader.u32le(value);
-    return value;
+    return reader.skip(at) && reader.u32le(value) ? value : 0;
 }
 
 void setText(Bytes bytes, bool unicode, XString& out) {

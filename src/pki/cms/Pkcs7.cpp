@@ -123,7 +123,7 @@ bool Pkcs7::loadContent(Asn1& contentInfo, TextView password, LogBase& log) {
 // Certificates are kept as their bytes stand: their own signatures are about those.
 bool Pkcs7::extractCerts(Bytes der, SystemCerts* store, LogBase& log) {
     LogContextExitor context(log, "extractCertsFromSignedData");
-    DerReader message, wrapper, signedData, certificates;
+    DerReader message, signedData, certificates;
     DerElement element;
     if (!DerReader(der).enter(DerTag::sequence, message) || !message.next(element)) return false;
     // Where the outermost layer is missing this is the version already.

@@ -7,7 +7,7 @@ namespace quarvel {
 
 class _clsCades;
 class _qvIoParams;
-class Pkcs7_SignedData;
+struct Pkcs7_SignedData;
 
 // Time stamps by RFC 3161: asked for, checked, and placed in signatures.
 

@@ -75,7 +75,7 @@ bool writeKeyObject(const DataBuffer& key, TextView algorithm, DataBuffer& out) 
 }
 
 bool readKeyObject(const DataBuffer& object, DataBuffer& key, StringBuffer& algorithm, LogBase& log) {
-    ByteReader in(object.bytes()), typeName;
+    ByteReader in(object.bytes());
     ByteReader::Bytes bytes;
     uint16_t numFields = 0;
     if (!Stream::readHeader(in, log) || !Stream::readClass(in, numFields)) return false;

@@ -62,7 +62,7 @@ bool SshPacketCipher::install(SshProtection protection, bool encrypting, LogBase
         }
         for (int half = 0; half < 2; ++half) {
             uint32_t* state = half ? m_length : m_text;
-            for (int i = 0; i < 4; ++i) state[i] = readUInt32(true, "expand 32-byte k" + 4 * i);
+            for (int i = 0; i < 4; ++i) state[i] = readUInt32(true, &"expand 32-byte k"[4 * i]);
             for (int i = 0; i < 8; ++i) state[4 + i] = readUInt32(true, key.getData() + 32 * half + 4 * i);
         }
         return true;

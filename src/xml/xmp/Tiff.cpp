@@ -38,15 +38,13 @@ uint64_t _qvTiff::Entry::size() const { return uint64_t(count) * valueSize(type)
 uint16_t _qvTiff::get16(size_t at) const {
     uint16_t value = 0;
     ByteReader reader(m_tiff.subspan(std::min(at, m_tiff.size())));
-    m_littleEndian ? reader.u16le(value) : reader.u16(value);
-    return value;
+    return (m_littleEndian ? reader.u16le(value) : reader.u16(value)) ? value : 0;
 }
 
 uint32_t _qvTiff::get32(size_t at) const {
     uint32_t value = 0;
     ByteReader reader(m_tiff.subspan(std::min(at, m_tiff.size())));
-    m_littleEndian ? reader.u32le(value) : reader.u32(value);
-    return value;
+    return (m_littleEndian ? reader.u32le(value) : reader.u32(value)) ? value : 0;
 }
 
 bool _qvTiff::isTiff(std::span<const uint8_t> bytes) {

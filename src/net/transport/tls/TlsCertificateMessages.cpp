@@ -9,7 +9,7 @@ namespace quarvel {
 
 bool TlsCertificates::read(ByteReader in, TlsVersion version, LogBase& log) {
     const bool tls13 = version == TlsVersion::tls13;
-    ByteReader context, list;
+    ByteReader context;
     uint32_t size;
     if (in.left() < (tls13 ? 4u : 3u)) return fail(log, "Zero-length Certificate message");
     if (tls13 && !in.prefixed8(context)) return fail(log, "Invalid Certificate handshake message.");
