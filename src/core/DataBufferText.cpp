@@ -123,9 +123,9 @@ void DataBuffer::dropOddBytes() {
 }
 
 void DataBuffer::keep7bitNonNul() {
-    auto left = bytesRw();
-    auto gone = std::ranges::remove_if(left, [](uint8_t byte) { return byte == 0 || byte >= 0x80; });
-    shorten(gone.size());
+    auto all = bytesRw();
+    auto end = std::remove_if(all.begin(), all.end(), [](uint8_t byte) { return byte == 0 || byte >= 0x80; });
+    shorten(size_t(all.end() - end));
 }
 
 void DataBuffer::removeUtf16Char(uint16_t unit) {

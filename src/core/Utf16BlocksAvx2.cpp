@@ -6,45 +6,47 @@
 
 #include "core/Utf16BlocksNative.h"
 
-#pragma GCC target("avx2,bmi,bmi2,lzcnt,popcnt")
+#define WIDE_TARGET __attribute__((target("avx2,bmi,bmi2,lzcnt,popcnt")))
 
 namespace quarvel {
 
 namespace {
 
-inline __m128i all16(int value) { return _mm_set1_epi16(int16_t(value)); }
-inline __m256i all32(int value) { return _mm256_set1_epi32(value); }
-inline __m256i both(__m256i a, __m256i b) { return _mm256_or_si256(a, b); }
+WIDE_TARGET inline __m128i all16(int value) { return _mm_set1_epi16(int16_t(value)); }
+WIDE_TARGET inline __m256i all32(int value) { return _mm256_set1_epi32(value); }
+WIDE_TARGET inline __m256i both(__m256i a, __m256i b) { return _mm256_or_si256(a, b); }
 inline uint64_t load8(const uint8_t* at) {
     uint64_t bytes;
     std::memcpy(&bytes, at, 8);
     return bytes;
 }
-inline __m128i load16(const uint8_t* at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at)); }
+WIDE_TARGET inline __m128i load16(const uint8_t* at) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at)); }
 inline void store16(uint8_t* to, __m128i bytes) { _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes); }
-inline __m128i swapped(__m128i units) { return _mm_or_si128(_mm_slli_epi16(units, 8), _mm_srli_epi16(units, 8)); }
+WIDE_TARGET inline __m128i swapped(__m128i units) {
+    return _mm_or_si128(_mm_slli_epi16(units, 8), _mm_srli_epi16(units, 8));
+}
 
 struct Bytes64 {
     __m256i low, high;
-    explicit Bytes64(const uint8_t* at)
+    WIDE_TARGET explicit Bytes64(const uint8_t* at)
         : low(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(at))),
           high(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(at + 32))) {}
-    static uint64_t mask(__m256i a, __m256i b) {
+    WIDE_TARGET static uint64_t mask(__m256i a, __m256i b) {
         return uint32_t(_mm256_movemask_epi8(a)) | uint64_t(uint32_t(_mm256_movemask_epi8(b))) << 32;
     }
-    uint64_t notAscii() const { return mask(low, high); }
-    uint64_t below(int value) const {
+    WIDE_TARGET uint64_t notAscii() const { return mask(low, high); }
+    WIDE_TARGET uint64_t below(int value) const {
         __m256i last = _mm256_set1_epi8(char(value - 1));
         return mask(_mm256_cmpeq_epi8(_mm256_min_epu8(low, last), low),
                     _mm256_cmpeq_epi8(_mm256_min_epu8(high, last), high));
     }
-    uint64_t equal(int value) const {
+    WIDE_TARGET uint64_t equal(int value) const {
         __m256i wanted = _mm256_set1_epi8(char(value));
         return mask(_mm256_cmpeq_epi8(low, wanted), _mm256_cmpeq_epi8(high, wanted));
     }
 };
 
-inline Utf8Block examine(const uint8_t* at, const Bytes64& bytes) {
+WIDE_TARGET inline Utf8Block examine(const uint8_t* at, const Bytes64& bytes) {
     uint64_t notAscii = bytes.notAscii();
     if (!notAscii) return {};
     return Utf8Block({notAscii, bytes.below(0xC0), bytes.below(0xC2), bytes.below(0xE0), bytes.below(0xF0),
@@ -52,8 +54,8 @@ inline Utf8Block examine(const uint8_t* at, const Bytes64& bytes) {
 }
 
 // Eight characters whose first, second and third bytes are given.
-inline __m128i toUnits(uint64_t first, uint64_t second, uint64_t third) {
-    auto widened = [](uint64_t bytes) { return _mm_cvtepu8_epi16(_mm_cvtsi64_si128(int64_t(bytes))); };
+WIDE_TARGET inline __m128i toUnits(uint64_t first, uint64_t second, uint64_t third) {
+    auto widened = [](uint64_t bytes) WIDE_TARGET { return _mm_cvtepu8_epi16(_mm_cvtsi64_si128(int64_t(bytes))); };
     __m128i lead = widened(first), middle = _mm_and_si128(widened(second), all16(0x3F)),
             low = _mm_and_si128(widened(third), all16(0x3F));
     __m128i two = _mm_or_si128(_mm_and_si128(_mm_slli_epi16(lead, 6), all16(0x7C0)), middle);
@@ -62,7 +64,7 @@ inline __m128i toUnits(uint64_t first, uint64_t second, uint64_t third) {
     return _mm_blendv_epi8(units, three, _mm_cmpgt_epi16(lead, all16(0xDF)));
 }
 
-void utf8ToUtf16Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool bigEndian) {
+WIDE_TARGET void utf8ToUtf16Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool bigEndian) {
     while (end - at >= blockSize) {
         Utf8Block block = examine(at, Bytes64(at));
         if (block.length == 0) return;
@@ -87,9 +89,9 @@ void utf8ToUtf16Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool 
 }
 
 // Writes the bytes that are not zero.
-inline void putUsed(__m128i bytes, uint8_t*& to) {
+WIDE_TARGET inline void putUsed(__m128i bytes, uint8_t*& to) {
     __m128i unused = _mm_cmpeq_epi8(bytes, _mm_setzero_si128());
-    auto put = [&](int64_t eight, int64_t none) {
+    auto put = [&](int64_t eight, int64_t none) WIDE_TARGET {
         uint64_t packed = _pext_u64(uint64_t(eight), ~uint64_t(none));
         std::memcpy(to, &packed, 8);
         to += std::popcount(~uint64_t(none)) / 8;
@@ -98,7 +100,7 @@ inline void putUsed(__m128i bytes, uint8_t*& to) {
     put(_mm_extract_epi64(bytes, 1), _mm_extract_epi64(unused, 1));
 }
 
-inline void putThree(__m128i units, uint8_t*& to) {
+WIDE_TARGET inline void putThree(__m128i units, uint8_t*& to) {
     __m256i c = _mm256_cvtepu16_epi32(units), six = all32(0x3F);
     __m256i low = _mm256_and_si256(c, six), middle = _mm256_and_si256(_mm256_srli_epi32(c, 6), six);
     __m256i two = both(both(_mm256_srli_epi32(c, 6), _mm256_slli_epi32(low, 8)), all32(0x80C0));
@@ -110,9 +112,9 @@ inline void putThree(__m128i units, uint8_t*& to) {
     putUsed(_mm256_extracti128_si256(bytes, 1), to);
 }
 
-void utf16ToUtf8Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool bigEndian) {
+WIDE_TARGET void utf16ToUtf8Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool bigEndian) {
     const __m128i zero = _mm_setzero_si128();
-    auto isZero = [&](__m128i units) { return _mm_cmpeq_epi16(units, zero); };
+    auto isZero = [&](__m128i units) WIDE_TARGET { return _mm_cmpeq_epi16(units, zero); };
     for (; end - at >= 32; at += 16) {
         __m128i units = load16(at);
         if (bigEndian) units = swapped(units);
@@ -131,7 +133,7 @@ void utf16ToUtf8Wide(const uint8_t*& at, const uint8_t* end, uint8_t*& to, bool 
     }
 }
 
-void skipValidWide(const uint8_t*& at, const uint8_t* end) {
+WIDE_TARGET void skipValidWide(const uint8_t*& at, const uint8_t* end) {
     while (end - at >= blockSize) {
         int length = examine(at, Bytes64(at)).length;
         if (length == 0) return;

@@ -72,8 +72,9 @@ void _qvPdf::indexPlaces() {
 
 std::span<const _qvPdf::Place> _qvPdf::versionsOf(uint32_t number) {
     indexPlaces();
-    const auto found = std::ranges::equal_range(m_places, number, {}, &Place::number);
-    return std::span<const Place>(found.begin(), found.end()).first(std::min(found.size(), mostVersions));
+    const auto first = std::ranges::lower_bound(m_places, number, {}, &Place::number);
+    const std::span<const Place> found(first, std::ranges::upper_bound(m_places, number, {}, &Place::number));
+    return found.first(std::min(found.size(), mostVersions));
 }
 
 Ref<_qvPdfIndirectObj> _qvPdf::findObject(PdfRef ref, LogBase& log) {

@@ -82,7 +82,7 @@ TEST(Cipher, AgreesWithTheHost) {
     unsigned seed = 0;
     for (const Cipher& cipher : ciphers)
         for (size_t size : {0, 1, 16, 31, 64, 1000, 20'000}) {
-            Message& m = messages.emplace_back(cipher);
+            Message& m = messages.emplace_back(Message{cipher, {}, {}, {}});
             DataBuffer iv = someBytes(size_t(cipher.ivBytes), ++seed);
             if (size == 1000) std::ranges::fill(iv.bytesRw(), 0xFF);  // counters pass their end
             m.settings.cipherMode = cipher.mode;

@@ -71,7 +71,7 @@ TEST_F(ImapSessionTest, ChoosesTheCharsetOfWords) {
     };
     for (auto& [charset, criteria, sent] : cases) {
         ASSERT_TRUE(begin({{"UID SEARCH a", "$ OK\r\n"}, {"UID SEARCH", "+ \r\n"}, {"\r\n", "$ OK\r\n"}}));
-        session.settings.change([&](auto& all) { all.searchCharset.setString(charset); });
+        session.settings.change([&, name = charset](auto& all) { all.searchCharset.setString(name); });
         EXPECT_EQ(search(criteria), "");
         EXPECT_EQ(peer->sent.substr(16), std::string(sent) + "\r\n");
     }

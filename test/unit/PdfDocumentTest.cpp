@@ -156,7 +156,7 @@ TEST_F(PdfDocumentTest, FollowsTablesAndStreamsInTurn) {
     const std::string root = "/Root " + std::string(rootText.text()) + "/Prev ";
     std::string file(pdf.fileText());
     const auto start = [&file] { return std::to_string(std::stoul(file.substr(file.rfind("startxref") + 9))); };
-    const auto end = [&file](size_t at) { return "startxref\n" + std::to_string(at) + "\n%%EOF\n"; };
+    const auto end = [](size_t at) { return "startxref\n" + std::to_string(at) + "\n%%EOF\n"; };
 
     std::string previous = start();
     size_t object = file.size(), xref = object + 30;

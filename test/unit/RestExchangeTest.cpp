@@ -54,7 +54,7 @@ TEST(RestExchange, ReadsAnswersThatAreCutAnywhere) {
         ScriptedCarrier& peer = *peers.all[0];
         peer.pieces = pieces;
         for (const auto& [answer, text] : answers) {
-            peer.answer = [&](std::string_view) { peer.arrives(answer); };
+            peer.answer = [&peer, says = answer](std::string_view) { peer.arrives(says); };
             DataBuffer body;
             ASSERT_TRUE(rest.fullRequest("GET", "/", {}, body, SocketParams(), log)) << answer;
             EXPECT_EQ(body.text(), text);

@@ -218,9 +218,9 @@ TEST_F(SshTransportTest, ReadsIdentifications) {
     for (auto& [said, error] : cases) {
         SCOPED_TRACE(said.substr(0, 30));
         log.ClearLog();
-        const auto connectScript = [&](const SocketParams&, LogBase&) {
+        const auto connectScript = [script = said](const SocketParams&, LogBase&) {
             auto server = makeRef<ScriptedCarrier>();
-            server->arrives(said);
+            server->arrives(script);
             server->closes();
             return Ref<Carrier>(server);
         };

@@ -93,7 +93,7 @@ private:
     bool appendContent(const DataBuffer& bytes, ProgressEvent* progress, LogBase& log);
     bool replaceContent(DataBuffer bytes, LogBase& log);
 
-    const Ref<ZipSystem> m_archive;
+    const Ref<ZipSystem> m_archive{};
     const uint32_t m_id = 0;
 };
 

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <utility>
 
 #include "core/ByteStore.h"
 #include "crypto/cipher/ChaCha20.h"
@@ -7,6 +8,7 @@ namespace quarvel {
 
 namespace {
 
+#define ROW_TARGET
 using Row = uint32_t __attribute__((vector_size(16)));
 #include "crypto/cipher/ChaChaRows.h"
 

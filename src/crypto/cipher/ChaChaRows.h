@@ -1,5 +1,5 @@
 // The ChaCha20 code, for vectors of the width that the including file has. It is compiled once for each, with the
-// processor's instructions that make that width fast.
+// processor's instructions that make that width fast (ROW_TARGET).
 //
 // Included after all other headers, inside an anonymous namespace.
 
@@ -7,11 +7,11 @@
 constexpr size_t lanes = sizeof(Row) / 4, batch = 64 * lanes;
 
 template <int bits>
-inline __attribute__((always_inline)) void rotate(Row& x) {
+ROW_TARGET inline __attribute__((always_inline)) void rotate(Row& x) {
     x = x << bits | x >> (32 - bits);
 }
 
-inline __attribute__((always_inline)) void quarterRound(Row& a, Row& b, Row& c, Row& d) {
+ROW_TARGET inline __attribute__((always_inline)) void quarterRound(Row& a, Row& b, Row& c, Row& d) {
     (a += b, d ^= a, rotate<16>(d));
     (c += d, b ^= c, rotate<12>(b));
     (a += b, d ^= a, rotate<8>(d));
@@ -19,30 +19,25 @@ inline __attribute__((always_inline)) void quarterRound(Row& a, Row& b, Row& c, 
 }
 
 // Exchanges the squares of this size that lie beside the diagonal of two vectors.
-template <size_t size>
-inline __attribute__((always_inline)) void exchange(Row& a, Row& b) {
-    Row low, high;
-    for (size_t i = 0; i < lanes; ++i) {
-        low[i] = uint32_t(i & size ? lanes + i - size : i);
-        high[i] = uint32_t(i & size ? lanes + i : i + size);
-    }
-    const Row first = __builtin_shuffle(a, b, low);
-    b = __builtin_shuffle(a, b, high);
+template <size_t size, size_t... i>
+ROW_TARGET inline __attribute__((always_inline)) void exchange(Row& a, Row& b, std::index_sequence<i...>) {
+    const Row first = __builtin_shufflevector(a, b, (i & size ? lanes + i - size : i)...);
+    b = __builtin_shufflevector(a, b, (i & size ? lanes + i : i + size)...);
     a = first;
 }
 
 // Turns squares of words and blocks round, so that a vector holds words of one block.
 template <size_t size = 1>
-inline __attribute__((always_inline)) void transpose(Row* x) {
+ROW_TARGET inline __attribute__((always_inline)) void transpose(Row* x) {
     if constexpr (size < lanes) {
 #pragma GCC unroll 16
         for (size_t i = 0; i < 16; ++i)
-            if (!(i & size)) exchange<size>(x[i], x[i + size]);
+            if (!(i & size)) exchange<size>(x[i], x[i + size], std::make_index_sequence<lanes>());
         transpose<2 * size>(x);
     }
 }
 
-void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t size) {
+ROW_TARGET void chachaXor(uint32_t* state, const uint8_t* in, uint8_t* out, size_t size) {
     uint8_t rest[batch];
     while (size) {
         const size_t now = size < batch ? size : batch;

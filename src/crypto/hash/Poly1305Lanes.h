@@ -6,6 +6,7 @@
 
 constexpr int lanes = sizeof(Lanes) / 8;
 constexpr uint64_t limbMask = 0x3FFFFFF;
+constexpr std::make_integer_sequence<int, lanes> everyLane;
 
 // The vectors' halves are taken in turns, because that is quick: so the lanes hold the blocks in this order.
 constexpr int blockOf(int lane) { return lane % 2 * lanes / 2 + lane / 2; }
@@ -22,14 +23,14 @@ void splitLimbs(const uint64_t* number, uint64_t* limbs) {
 struct Factor {
     Lanes limb[5], folded[5];
 
-    void set(int i, Lanes value) {
+    LANES_TARGET void set(int i, Lanes value) {
         limb[i] = value;
         folded[i] = 5 * value;
     }
 };
 
 // sum += h * r, without carries.
-inline __attribute__((always_inline)) void addProduct(Lanes* sum, const Lanes* h, const Factor& r) {
+LANES_TARGET inline __attribute__((always_inline)) void addProduct(Lanes* sum, const Lanes* h, const Factor& r) {
 #pragma GCC unroll 5
     for (int i = 0; i < 5; ++i) {
 #pragma GCC unroll 5
@@ -38,7 +39,7 @@ inline __attribute__((always_inline)) void addProduct(Lanes* sum, const Lanes* h
 }
 
 // Moves what passes 26 bits on to the next limb, and from the last, five times, to the first.
-inline __attribute__((always_inline)) void carry(Lanes* h, int from) {
+LANES_TARGET inline __attribute__((always_inline)) void carry(Lanes* h, int from) {
     const Lanes over = h[from] >> 26;
     h[from] &= limbMask;
     if (from < 4)
@@ -48,7 +49,7 @@ inline __attribute__((always_inline)) void carry(Lanes* h, int from) {
 }
 
 // Two chains side by side, so that neither waits long.
-inline __attribute__((always_inline)) void carryAll(Lanes* h) {
+LANES_TARGET inline __attribute__((always_inline)) void carryAll(Lanes* h) {
     carry(h, 0);
     carry(h, 3);
     carry(h, 1);
@@ -58,15 +59,14 @@ inline __attribute__((always_inline)) void carryAll(Lanes* h) {
     carry(h, 3);
 }
 
-inline __attribute__((always_inline)) void addBlocks(Lanes* h, const uint8_t* blocks) {
-    Lanes a, b, first, second;
+template <int... i>
+LANES_TARGET inline __attribute__((always_inline)) void addBlocks(Lanes* h, const uint8_t* blocks,
+                                                                  std::integer_sequence<int, i...>) {
+    Lanes a, b;
     std::memcpy(&a, blocks, sizeof a);
     std::memcpy(&b, blocks + sizeof a, sizeof b);
-    for (int i = 0; i < lanes; ++i) {
-        first[i] = uint64_t(i % 2 ? lanes + i - 1 : i);
-        second[i] = first[i] + 1;
-    }
-    const Lanes low = __builtin_shuffle(a, b, first), high = __builtin_shuffle(a, b, second);
+    const Lanes low = __builtin_shufflevector(a, b, (i % 2 ? lanes + i - 1 : i)...),
+                high = __builtin_shufflevector(a, b, (i % 2 ? lanes + i : i + 1)...);
     h[0] += low & limbMask;
     h[1] += low >> 26 & limbMask;
     h[2] += (low >> 52 | high << 12) & limbMask;
@@ -74,7 +74,7 @@ inline __attribute__((always_inline)) void addBlocks(Lanes* h, const uint8_t* bl
     h[4] += high >> 40 | 1 << 24;
 }
 
-void absorbLanes(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count) {
+LANES_TARGET void absorbLanes(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* blocks, size_t count) {
     uint64_t limbs[5], power[lanes + 1][5];
     for (int i = 0; i <= lanes; ++i) splitLimbs(powers[i], power[i]);
     Factor twice, once, last;  // how far a sum moves on: by two vectors of blocks, by one, or to the end
@@ -90,8 +90,8 @@ void absorbLanes(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* bloc
     for (int i = 0; i < 5; ++i) h[i][0] = limbs[i];
     for (; count > 2 * lanes; count -= 2 * lanes, blocks += 32 * lanes) {
         Lanes next[5] = {}, product[5] = {};
-        addBlocks(h, blocks);
-        addBlocks(next, blocks + 16 * lanes);
+        addBlocks(h, blocks, everyLane);
+        addBlocks(next, blocks + 16 * lanes, everyLane);
         addProduct(product, next, once);
         addProduct(product, h, twice);
         carryAll(product);
@@ -99,7 +99,7 @@ void absorbLanes(uint64_t* sum, const uint64_t (*powers)[3], const uint8_t* bloc
     }
     for (; count; count -= lanes, blocks += 16 * lanes) {
         Lanes product[5] = {};
-        addBlocks(h, blocks);
+        addBlocks(h, blocks, everyLane);
         addProduct(product, h, count > lanes ? once : last);
         carryAll(product);
         std::copy_n(product, 5, h);

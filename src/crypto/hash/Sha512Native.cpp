@@ -31,7 +31,7 @@ __attribute__((target("avx2,bmi,bmi2"))) void compress(uint64_t* state, const ui
         for (int i = 0; i < 8; ++i) {
             Bytes bytes;
             std::memcpy(&bytes, blocks + 16 * i, 16);
-            w[i] = Two(__builtin_shuffle(bytes, Bytes{7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8}));
+            w[i] = Two(__builtin_shufflevector(bytes, bytes, 7, 6, 5, 4, 3, 2, 1, 0, 15, 14, 13, 12, 11, 10, 9, 8));
             prepare(0, i);
         }
         for (int group = 0; group < 80; group += 16) {
@@ -40,8 +40,8 @@ __attribute__((target("avx2,bmi,bmi2"))) void compress(uint64_t* state, const ui
                 sha2Round<uint64_t>(v, 2 * i, ready[2 * i]);
                 sha2Round<uint64_t>(v, 2 * i + 1, ready[2 * i + 1]);
                 if (group == 64) continue;
-                const Two before15 = __builtin_shuffle(w[i], w[(i + 1) & 7], Two{1, 2}),
-                          before7 = __builtin_shuffle(w[(i + 4) & 7], w[(i + 5) & 7], Two{1, 2});
+                const Two before15 = __builtin_shufflevector(w[i], w[(i + 1) & 7], 1, 2),
+                          before7 = __builtin_shufflevector(w[(i + 4) & 7], w[(i + 5) & 7], 1, 2);
                 w[i] += before7;
                 addTurned<uint64_t>(w[i], before15, Sha2Turns<uint64_t>::early);
                 addTurned<uint64_t>(w[i], w[(i + 7) & 7], Sha2Turns<uint64_t>::late);

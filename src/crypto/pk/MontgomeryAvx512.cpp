@@ -8,8 +8,7 @@
 
 #include <immintrin.h>
 
-#pragma GCC push_options
-#pragma GCC target("avx512f,avx512dq,avx512vl,avx512ifma")
+#define IFMA_TARGET __attribute__((target("avx512f,avx512dq,avx512vl,avx512ifma")))
 
 namespace quarvel {
 
@@ -61,7 +60,7 @@ public:
         Number of[count];
     };
 
-    explicit LanePowers(const LanePower* jobs) {
+    IFMA_TARGET explicit LanePowers(const LanePower* jobs) {
         size_t bits = 0;
         for (int j = 0; j < count; ++j) {
             m_modulus.of[j].load(jobs[j].modulus);
@@ -71,7 +70,7 @@ public:
         m_digits = laneDigits(bits);
     }
 
-    void run(LanePower* jobs) {
+    IFMA_TARGET void run(LanePower* jobs) {
         std::vector<Set, WipingAllocator<Set>> table(powers + 3);
         Set &square = table[powers], &result = table[powers + 1], &factor = table[powers + 2];
         Set one = {};
@@ -106,7 +105,7 @@ private:
     }
 
     // The whole table is read, so that no cache tells which part was needed.
-    static void select(const Set* table, int job, uint64_t wanted, Number& out) {
+    IFMA_TARGET static void select(const Set* table, int job, uint64_t wanted, Number& out) {
         __m512i chosen[vectors] = {};
         const __m512i index = _mm512_set1_epi64(int64_t(wanted));
         for (size_t i = 0; i < powers; ++i) {
@@ -118,7 +117,7 @@ private:
     }
 
     // Products stay below twice the modulus, which the next multiplication can take.
-    void multiply(const Set& a, const Set& b, Set& out) const {
+    IFMA_TARGET void multiply(const Set& a, const Set& b, Set& out) const {
         __m512i sum[count][vectors] = {};
         for (size_t i = 0; i < m_digits; ++i) {
             __m512i digit[count], factor[count];
@@ -158,7 +157,7 @@ private:
     }
 
     // Brings all digits back to 52 bits.
-    static void carryOver(__m512i* sum, Number& out) {
+    IFMA_TARGET static void carryOver(__m512i* sum, Number& out) {
         const __m512i mask = _mm512_set1_epi64(int64_t(digitMask));
         __m512i below = _mm512_setzero_si512();
         uint64_t generates = 0, passesOn = 0;
@@ -215,5 +214,3 @@ void powerInLanes(LanePower* jobs, int count) {
 }
 
 }  // namespace quarvel
-
-#pragma GCC pop_options

@@ -210,12 +210,13 @@ bool OAuth2Flow::readForm(Browser& browser, const std::string& header, std::stri
     constexpr size_t longest = 19999;
     const std::string fields = "\n" + header;
     const std::string_view name = "\ncontent-length:";
-    const auto found = std::ranges::search(fields, name, [](char a, char b) { return a == b || (a | 0x20) == b; });
-    if (found.empty()) {
+    const auto found = std::search(fields.begin(), fields.end(), name.begin(), name.end(),
+                                   [](char a, char b) { return a == b || (a | 0x20) == b; });
+    if (found == fields.end()) {
         m_log.DebugLogLine("No Content-Length header found.");
         return true;
     }
-    const size_t length = size_t(std::strtoul(&*found.begin() + name.size(), nullptr, 10));
+    const size_t length = size_t(std::strtoul(&*found + name.size(), nullptr, 10));
     m_log.DebugLogData("ContentLength", std::to_string(length));
     if (length == 0 || length > longest) return true;
     if (!browser.readBytes(length, form)) return false;

@@ -32,7 +32,7 @@ private:
         return mailbox && mailbox->hasFlag(flag);
     }
 
-    const std::vector<ImapMailbox> m_all;
+    const std::vector<ImapMailbox> m_all{};
 };
 
 }  // namespace quarvel

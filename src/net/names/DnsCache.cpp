@@ -44,7 +44,8 @@ void dnsCacheInsert(TextView hostname, TextView address) {
         names.older = std::move(names.newer);
         names.newer = Records();
     }
-    names.newer.insert(hostname, std::make_unique<DnsCacheRecord>(std::string(address), platform::tickCount()));
+    names.newer.insert(hostname,
+                       std::make_unique<DnsCacheRecord>(DnsCacheRecord{std::string(address), platform::tickCount()}));
 }
 
 bool dnsCacheLookup(TextView hostname, StringBuffer& address) {

@@ -53,7 +53,8 @@ bool resolve(TextView host, int port, bool preferIpv6, std::vector<NetworkAddres
     if (found.addresses.empty()) return failConnect(dnsLookupFailed, "No IPv4 or IPv6 addresses found.", io, log);
     if (log.isVerbose() && preferIpv6)
         log.LogInfo("The application prefers IPv6 over IPv4. Looking for IPv6 addresses first...");
-    std::ranges::stable_partition(found.addresses, [&](auto& address) { return address.ipv6 == preferIpv6; });
+    std::stable_partition(found.addresses.begin(), found.addresses.end(),
+                          [&](auto& address) { return address.ipv6 == preferIpv6; });
     if (log.isVerbose() && !preferIpv6 && found.addresses.front().ipv6)
         log.LogInfo("No IPv4 address found, checking for IPv6...");
     out = std::move(found.addresses);

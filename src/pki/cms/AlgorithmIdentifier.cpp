@@ -26,7 +26,7 @@ int hashIdAt(const Asn1* node, TextView path) {
 
 bool hasIv(const StringBuffer& oid) {
     return std::ranges::any_of(
-        std::initializer_list{CmsOid::aes128, CmsOid::aes192, CmsOid::aes256, CmsOid::des, CmsOid::tripleDes},
+        std::initializer_list<TextView>{CmsOid::aes128, CmsOid::aes192, CmsOid::aes256, CmsOid::des, CmsOid::tripleDes},
         [&](TextView each) { return oid.equals(each); });
 }
 

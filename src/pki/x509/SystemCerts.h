@@ -61,8 +61,8 @@ private:
     Ref<Certificate> add(Ref<Certificate> certificate);
     Ref<Certificate> keep(Ref<Certificate> found);  // in the store, if it's new here
 
-    const Ref<SystemCerts> m_wider;
-    const CertificateIndex m_brought;
+    const Ref<SystemCerts> m_wider{};
+    const CertificateIndex m_brought{};
 
     CertificateIndex m_certs;
     std::atomic<size_t> m_heapSize{0};

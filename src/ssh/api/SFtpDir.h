@@ -24,7 +24,7 @@ public:
 
 private:
     std::vector<SftpEntry> m_entries;
-    const XString m_originalPath;
+    const XString m_originalPath{};
 };
 
 }  // namespace quarvel

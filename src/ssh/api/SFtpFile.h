@@ -58,7 +58,7 @@ private:
     void giveTime(const char* member, GetTime get, XString& out);
     Ref<ClsDateTime> giveTime(const char* member, GetTime get);
 
-    const SftpEntry m_entry;  // never changes
+    const SftpEntry m_entry{};  // never changes
 };
 
 }  // namespace quarvel

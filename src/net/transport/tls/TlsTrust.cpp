@@ -80,7 +80,7 @@ private:
         for (const auto& candidate : m_store.issuerCandidates(certificate, m_log)) issuers.push_back(candidate->x509());
         for (const auto& candidate : m_received)
             if (certificate.isIssuedBy(*candidate, m_log)) issuers.push_back(candidate);
-        std::ranges::stable_partition(issuers, [this](auto& issuer) { return isTrusted(*issuer); });
+        std::stable_partition(issuers.begin(), issuers.end(), [this](auto& issuer) { return isTrusted(*issuer); });
         return issuers;
     }
 
