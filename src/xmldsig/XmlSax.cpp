@@ -53,7 +53,7 @@ bool XmlSax::walkTree(std::string_view text, size_t& at, LogBase& log) {
         // Up to here stands a "<".
         if (text.substr(at).starts_with("</")) {
             const size_t end = text.find('>', at);
-            if (end == notFound) return false;
+            if (end == notFound || depth == 0) return false;
             if (!endElement({at, end + 1, --depth})) return false;
             namespaces.leaveElement();
             at = end + 1;

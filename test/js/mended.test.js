@@ -9,7 +9,8 @@ const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
 const {
-  Asn, BinData, Charset, Csv, DtObj, FileAccess, Hashtable, JsonObject, Prng, PublicKey, QvDateTime, Rsa, Stream, StringBuilder, Vedor2, Xml, Xmp,
+  Asn, BinData, Charset, Csv, DtObj, FileAccess, Hashtable, JsonObject, Prng, PublicKey, QvDateTime, Rsa, Stream, StringBuilder, Vedor2, Xml, XmlDSig,
+  XmlDSigGen, Xmp,
 } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mended-'));
@@ -235,4 +236,17 @@ test('JSON finds names that are written with escapes, and keeps the text of even
   const store = new JsonObject();
   for (const text of ['"quoted" text', '{no object}', '  blanks  ', '"'])
     assert.ok(store.FirebaseApplyEvent('put', JSON.stringify({ path: '/a', data: text })) && store.StringOf('a') === text, text);
+});
+
+test('markup that ends nothing, and keys without bytes, are refused', () => {
+  const key = new PublicKey();
+  assert.equal(key.LoadAnyDer(Buffer.from('3015300d06092a864886f70d010101050023040a000a00', 'hex')), false);
+  for (const text of ['</a>', '<a/></a>']) {
+    const checked = new XmlDSig(), signer = new XmlDSigGen();
+    checked.LoadSignature(text);
+    assert.equal(checked.NumSignatures, 0, text);
+    signer.SetHmacKey('key', 'ascii');
+    signer.AddSameDocRef('', 'sha256', 'C14N', '', '');
+    assert.equal(signer.CreateXmlDSig(text), null, text);
+  }
 });

@@ -122,7 +122,7 @@ bool dsa_key::loadDsaPkcs8Asn(const Asn1& root, LogBase& log) {
             return finishLoading(fail(log, "Failed to parse DSS param bignums"));
 
     if (isPublic) {
-        const bool isWhole = data->isBitString() && data->contentSize() > 1 && data->content()[0] == 0;
+        const bool isWhole = data->isBitString() && data->content().size() > 1 && data->content()[0] == 0;
         return finishLoading((isWhole && readInteger(data->content().subspan(1), y, log)) ||
                              fail(log, "Failed to parse DSA public key from bitstring."));
     }

@@ -94,7 +94,7 @@ bool _qvPublicKey::loadRfc8410(const Asn1& root, bool isX25519, LogBase& log) {
         Bytes publicKey;
         for (int i = 3; i < root.numAsnParts(); ++i) {
             const Asn1& part = *root.getAsnPart(i);
-            if (part.tagNumber() == 1 && part.contentSize() == 33) publicKey = part.content().subspan(1);
+            if (part.tagNumber() == 1 && part.content().size() == 33) publicKey = part.content().subspan(1);
         }
         if (inner && inner->isOctetString() && inner->contentSize() == 32)
             return loadCurve25519(publicKey, inner->content(), isX25519, log);

@@ -132,11 +132,11 @@ void _qvPublicKey::appendKeyAttributeLines(StringBuffer& out) const {
         const Asn1* attribute = attributes->getAsnPart(i);
         const Asn1* bits = attribute->getAsnPartByPath("21");
         StringBuffer oid;
-        if (!bits || !bits->isBitString() || bits->contentSize() < 2 || !attribute->getAsnPart(0)->getOid(oid) ||
+        if (!bits || !bits->isBitString() || bits->content().size() < 2 || !attribute->getAsnPart(0)->getOid(oid) ||
             !oid.equals("2.5.29.15"))
             continue;
         out.append("Key Attributes\r\n    X509v3 Key Usage: ");
-        out.appendHexBytes(bits->content().data() + 1, bits->contentSize() - 1, false);
+        out.appendHexBytes(bits->content().data() + 1, bits->content().size() - 1, false);
         out.appendCrlf();
         return;
     }

@@ -80,7 +80,7 @@ bool rsa_key::loadRsaAsn(const Asn1& root, LogBase& log) {
     if (isSpki || isPkcs8) {
         const Asn1* inner = root.getAsnPart(isSpki ? 1 : 2);
         if (!isRsaAlgorithm(isSpki ? *first : *second)) return fail(log, "Not an RSA key.");
-        if (!inner || !(isSpki ? inner->isBitString() : inner->isOctetString()) || inner->contentSize() < 2)
+        if (!inner || !(isSpki ? inner->isBitString() : inner->isOctetString()) || inner->content().size() < 2)
             return fail(log, "Invalid ASN.1 for RSA key.");
         auto numbers = DecodeToAsn(inner->content().subspan(isSpki ? 1 : 0), nullptr, log);
         if (!numbers || !numbers->getAsnPart(1) || !numbers->getAsnPart(1)->isInteger() || !loadRsaAsn(*numbers, log) ||
