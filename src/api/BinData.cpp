@@ -213,7 +213,7 @@ bool ClsBinData::LoadBinary(const DataBuffer& bytes) {
     return true;
 }
 
-bool ClsBinData::LoadEncoded(const XString& text, const XString& encoding) {
+bool ClsBinData::LoadEncoded(TextView text, const XString& encoding) {
     MethodFrame frame(*this, "LoadEncoded", MethodFrame::brief);
     return appendEncoded(text, encoding, false);
 }

@@ -72,7 +72,7 @@ public:
     bool GetString(const XString& charset, XString& out);
     bool GetTextChunk(int startIndex, int count, const XString& charset, XString& out);
     bool LoadBinary(const DataBuffer& bytes);
-    bool LoadEncoded(const XString& text, const XString& encoding);
+    bool LoadEncoded(TextView text, const XString& encoding);
     bool LoadFile(const XString& path);
     bool RemoveChunk(int offset, int count);
     bool SecureClear();

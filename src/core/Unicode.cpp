@@ -1,5 +1,7 @@
 #include "core/Unicode.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
@@ -79,12 +81,17 @@ void appendUtf8(char32_t c, std::string& out) {
 }
 
 size_t asciiRun(std::string_view text) {
-    constexpr size_t block = 32;
+    constexpr size_t block = 64;
     size_t at = 0;
     for (; text.size() - at >= block; at += block) {
-        uint64_t words[block / 8];
-        std::memcpy(words, text.data() + at, block);
-        if ((words[0] | words[1] | words[2] | words[3]) & 0x8080808080808080) break;
+        auto bytes = reinterpret_cast<const __m128i*>(text.data() + at);
+        const __m128i first = _mm_or_si128(_mm_loadu_si128(bytes), _mm_loadu_si128(bytes + 1));
+        const __m128i second = _mm_or_si128(_mm_loadu_si128(bytes + 2), _mm_loadu_si128(bytes + 3));
+        if (_mm_movemask_epi8(_mm_or_si128(first, second))) break;
+    }
+    for (uint64_t word; text.size() - at >= sizeof word; at += sizeof word) {
+        std::memcpy(&word, text.data() + at, sizeof word);
+        if (word & 0x8080808080808080) break;
     }
     while (at < text.size() && uint8_t(text[at]) < 0x80) ++at;
     return at;

@@ -109,6 +109,24 @@ constexpr std::array<uint8_t, 256> values = [] {
     return done;
 }
 
+// 64 characters become 48 bytes at a time, likewise.
+[[gnu::target("avx512f,avx512bw,avx512vbmi")]] size_t decodeWidest(const char* text, size_t length, uint8_t*& to) {
+    alignas(64) uint8_t known[128], order[64] = {};
+    for (size_t i = 0; i < 128; ++i) known[i] = values[i] < 64 ? values[i] : 0x80;
+    for (size_t i = 0; i < 48; ++i) order[i] = uint8_t(i / 3 * 4 + 2 - i % 3);
+    const __m512i low = _mm512_load_si512(known), high = _mm512_load_si512(known + 64);
+    const __m512i packed = _mm512_load_si512(order);
+    size_t done = 0;
+    for (; done + 64 <= length; done += 64, to += 48) {
+        const __m512i in = _mm512_loadu_si512(text + done), six = _mm512_permutex2var_epi8(low, in, high);
+        if (_mm512_movepi8_mask(_mm512_or_si512(in, six))) break;
+        const __m512i twelve = _mm512_maddubs_epi16(six, _mm512_set1_epi32(0x01400140));
+        const __m512i all = _mm512_madd_epi16(twelve, _mm512_set1_epi32(0x00011000));
+        _mm512_storeu_si512(to, _mm512_permutexvar_epi8(packed, all));
+    }
+    return done;
+}
+
 }  // namespace
 
 char* encode(const uint8_t* bytes, size_t count, char* to, const char (&alphabet)[65]) {
@@ -137,6 +155,7 @@ uint8_t* decode(const char* text, size_t length, uint8_t* to) {
     int held = 0;
     for (size_t i = 0; i < length;) {
         if (held == 0) {
+            if (platform::cpu().avx512Bytes && length - i >= 512) i += decodeWidest(text + i, length - i, to);
             if (platform::cpu().avx2) i += decodeWide(text + i, length - i, to);
             // Four good characters at a time up to the next one that is none.
             for (; i + 4 <= length; i += 4) {
