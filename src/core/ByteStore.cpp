@@ -14,6 +14,7 @@ namespace quarvel {
 namespace {
 
 constexpr size_t maxCapacity = std::numeric_limits<ptrdiff_t>::max() - 1, largeBlock = 1 << 21;
+constexpr size_t maxFront = std::numeric_limits<uint32_t>::max();
 
 // Bytes that are to be put into the block they lie in, kept safe while the block moves.
 class SafeCopy {
@@ -41,7 +42,26 @@ void wipeMemory(void* memory, size_t size) {
     if (size) explicit_bzero(memory, size);
 }
 
+// Leaves the removed bytes where they are, until they are more than the rest.
+void ByteStore::eraseFront(size_t count) {
+    m_data += count;
+    m_size -= count;
+    m_capacity -= count;
+    m_front += uint32_t(count);
+    if (m_front > m_size) closeFront();
+}
+
+void ByteStore::closeFront() {
+    if (m_front == 0) return;
+    uint8_t* block = m_data - m_front;
+    std::memmove(block, m_data, m_size + 1);
+    m_data = block;
+    m_capacity += m_front;
+    m_front = 0;
+}
+
 void ByteStore::reallocate(size_t capacity) {
+    closeFront();
     capacity = std::max(capacity, m_size);
     if (capacity > maxCapacity) throw std::bad_alloc();
     if (m_borrowed || m_secure || !m_data) {
@@ -67,6 +87,8 @@ void ByteStore::reallocate(size_t capacity) {
 
 void ByteStore::growFor(size_t extra) {
     if (extra > maxCapacity - m_size) throw std::bad_alloc();
+    if (m_front > m_size / 2) closeFront();
+    if (!m_borrowed && m_data && extra <= m_capacity - m_size) return;
     size_t needed = m_size + extra;
     size_t byHalf = m_capacity < maxCapacity / 2 ? m_capacity + m_capacity / 2 : maxCapacity;
     reallocate(std::max({needed, byHalf, size_t(23)}));
@@ -90,6 +112,7 @@ void ByteStore::replace(size_t at, size_t removed, const void* bytes, size_t cou
     removed = std::min(removed, m_size - at);
     if (!bytes) count = 0;
     if (removed == 0 && count == 0) return;
+    if (at == 0 && count == 0 && !m_borrowed && !m_secure && removed < maxFront - m_front) return eraseFront(removed);
     SafeCopy safe(*this, bytes, count);
     makeOwned();
     if (count > removed) makeRoom(count - removed);
@@ -107,27 +130,29 @@ void ByteStore::clear() {
     }
     if (m_secure) wipe();
     setSize(0);
+    closeFront();
 }
 
 void ByteStore::release() {
     if (m_data && !m_borrowed) {
         if (m_secure) wipe();
-        std::free(m_data);
+        std::free(m_data - m_front);
     }
     m_data = nullptr;
     m_size = m_capacity = 0;
+    m_front = 0;
     m_borrowed = false;
 }
 
 void ByteStore::shrink() {
     if (m_size == 0)
         release();
-    else if (!m_borrowed && m_capacity > m_size)
+    else if (!m_borrowed && (m_front || m_capacity > m_size))
         reallocate(m_size);
 }
 
 void ByteStore::wipe() {
-    if (!m_borrowed) wipeMemory(m_data, m_capacity);
+    if (!m_borrowed && m_data) wipeMemory(m_data - m_front, m_front + m_capacity);
 }
 
 void ByteStore::borrow(const void* bytes, size_t size) {

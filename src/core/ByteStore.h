@@ -76,6 +76,7 @@ public:
         if (m_borrowed) reallocate(m_size);
     }
     void swap(ByteStore& other) noexcept {
+        std::swap(m_front, other.m_front);
         std::swap(m_data, other.m_data);
         std::swap(m_size, other.m_size);
         std::swap(m_capacity, other.m_capacity);
@@ -86,10 +87,13 @@ public:
 private:
     void reallocate(size_t capacity);
     void growFor(size_t extra);
+    void eraseFront(size_t count);
+    void closeFront();
 
     uint8_t* m_data = nullptr;
     size_t m_size = 0;
     size_t m_capacity = 0;  // without the byte for the closing zero
+    uint32_t m_front = 0;   // bytes of an owned block before the data: who takes a text apart moves no rest each time
     bool m_borrowed = false;
     bool m_secure = false;
 };
