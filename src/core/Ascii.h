@@ -27,6 +27,7 @@ inline bool equalIgnoringCase(std::string_view a, std::string_view b) {
     return a.size() == b.size() && compareIgnoringCase(a, b) == 0;
 }
 // The offset of the first place where the needle stands, or npos.
+size_t findText(std::string_view hay, std::string_view needle, size_t start = 0);
 size_t findIgnoringCase(std::string_view hay, std::string_view needle, size_t start = 0);
 
 }  // namespace quarvel

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/DataBuffer.h"
 #include "core/Memory.h"
 #include "core/StringBuffer.h"
@@ -15,7 +16,9 @@ size_t DataBuffer::countFrom(size_t index, size_t max) const {
 
 const uint8_t* DataBuffer::findBytesIn(const void* hay, size_t haySize, const void* needle, size_t needleSize) {
     if (!hay || !needle || haySize == 0) return nullptr;
-    return static_cast<const uint8_t*>(memmem(hay, haySize, needle, needleSize));
+    const size_t at =
+        findText({static_cast<const char*>(hay), haySize}, {static_cast<const char*>(needle), needleSize});
+    return at == std::string_view::npos ? nullptr : static_cast<const uint8_t*>(hay) + at;
 }
 
 const uint8_t* DataBuffer::findBytes(const void* needle, size_t size) const {

@@ -189,10 +189,8 @@ void StringBuffer::replaceAnyOfFive(const char* set, uint8_t by) {
 
 size_t StringBuffer::replaceAllOccurrences(TextView from, TextView to) {
     if (from.empty()) return 0;
-    return replaceEvery(*this, from.size(), to, [&](std::string_view text, size_t start) {
-        auto at = static_cast<const char*>(memmem(text.data() + start, text.size() - start, from.data(), from.size()));
-        return at ? size_t(at - text.data()) : npos;
-    });
+    return replaceEvery(*this, from.size(), to,
+                        [&](std::string_view text, size_t start) { return findText(text, from, start); });
 }
 
 size_t StringBuffer::replaceAllNoCase(TextView from, TextView to) {

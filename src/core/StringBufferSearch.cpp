@@ -53,7 +53,8 @@ int64_t StringBuffer::indexOf(TextView text) const {
 const char* StringBuffer::findSubstr(TextView text) const {
     if (text.isNone()) return nullptr;
     if (text.empty()) return getString();
-    return static_cast<const char*>(memmem(getString(), getSize(), text.data(), text.size()));
+    const size_t at = findText(view(), text);
+    return at == npos ? nullptr : getString() + at;
 }
 
 const char* StringBuffer::findLastChar(uint8_t c) const {
