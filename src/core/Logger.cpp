@@ -1,6 +1,7 @@
 #include "core/Logger.h"
 
 #include "core/ErrorLog.h"
+#include "core/Version.h"
 #include "platform/DebugFile.h"
 
 namespace quarvel {
@@ -24,6 +25,27 @@ _qvLogger::_qvLogger() : m_tree(std::make_unique<_qvErrorLog>()) {}
 
 _qvLogger::~_qvLogger() = default;
 
+bool _qvLogger::putOff(TextView method) {
+    constexpr size_t worthFreeing = 4096;
+    CritSecExitor lock(m_lock);
+    if (isSilent() || isVerbose() || !m_debugPath.empty() || m_tree->getHeapSize() > worthFreeing) return false;
+    m_putOff.assign(method);
+    m_hasLeft = false;
+    return true;
+}
+
+_qvErrorLog& _qvLogger::tree() {
+    if (!m_putOff.empty()) {
+        m_tree->reset(m_rootTag);
+        m_tree->enterContext(m_putOff, false);
+        m_tree->logData("QuarvelVersion", libraryVersion());
+        if (m_hasLeft) m_tree->leaveContext(false);
+        m_debugDepth = !m_hasLeft;
+        m_putOff.clear();
+    }
+    return *m_tree;
+}
+
 void _qvLogger::debugLine(size_t depth, TextView a, TextView b, TextView c) {
     if (m_debugPath.empty()) return;
     std::string line(4 * depth, ' ');
@@ -34,21 +56,21 @@ void _qvLogger::debugLine(size_t depth, TextView a, TextView b, TextView c) {
 void _qvLogger::LogError(TextView text) {
     if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
-    m_tree->logError(text);
+    tree().logError(text);
     debugLine(m_debugDepth, text);
 }
 
 void _qvLogger::LogInfo(TextView text) {
     if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
-    m_tree->logInfo(text);
+    tree().logInfo(text);
     debugLine(m_debugDepth, text);
 }
 
 void _qvLogger::LogXml(TextView text) {
     if (isSilent() || text.isNone()) return;
     CritSecExitor lock(m_lock);
-    m_tree->logXml(text);
+    tree().logXml(text);
 }
 
 void _qvLogger::LogData(TextView tag, TextView value) {
@@ -57,24 +79,28 @@ void _qvLogger::LogData(TextView tag, TextView value) {
     if (clean.empty()) return;
     if (value.isNone()) value = "(NULL)";
     CritSecExitor lock(m_lock);
-    m_tree->logData(clean, value);
+    tree().logData(clean, value);
     debugLine(m_debugDepth, clean, ": ", value);
 }
 
 void _qvLogger::EnterContext(TextView name) {
     CritSecExitor lock(m_lock);
     if (isSilent()) {
-        m_tree->enterSilently();
+        tree().enterSilently();
         return;
     }
-    m_tree->enterContext(name, isVerbose());
+    tree().enterContext(name, isVerbose());
     debugLine(m_debugDepth++, name, ":");
 }
 
 void _qvLogger::LeaveContext() {
     CritSecExitor lock(m_lock);
-    const bool wasSilent = m_tree->isInSilentContext();
-    uint32_t took = m_tree->leaveContext(isVerbose());
+    if (!m_putOff.empty()) {
+        m_hasLeft = true;
+        return;
+    }
+    const bool wasSilent = tree().isInSilentContext();
+    uint32_t took = tree().leaveContext(isVerbose());
     if (wasSilent) return;
     if (!isSilent()) debugLine(m_debugDepth, "(leaveContext", took ? " " + std::to_string(took) + "ms)" : ")");
     if (m_debugDepth) --m_debugDepth;
@@ -82,6 +108,7 @@ void _qvLogger::LeaveContext() {
 
 void _qvLogger::ClearLog() {
     CritSecExitor lock(m_lock);
+    m_putOff.clear();
     m_tree->reset(m_rootTag);
     m_debugDepth = 0;
 }
@@ -89,19 +116,19 @@ void _qvLogger::ClearLog() {
 void _qvLogger::LastErrorText(StringBuffer& out) {
     CritSecExitor lock(m_lock);
     out.weakClear();
-    m_tree->renderText(out);
+    tree().renderText(out);
 }
 
 void _qvLogger::LastErrorHtml(StringBuffer& out) {
     CritSecExitor lock(m_lock);
     out.weakClear();
-    m_tree->renderHtml(out);
+    tree().renderHtml(out);
 }
 
 void _qvLogger::LastErrorXml(StringBuffer& out) {
     CritSecExitor lock(m_lock);
     out.weakClear();
-    m_tree->renderXml(out);
+    tree().renderXml(out);
 }
 
 size_t _qvLogger::getHeapSize() const {
@@ -138,6 +165,8 @@ void _qvLogger::setRootTag(TextView tag) {
 void _qvLogger::takeErrorLog(_qvLogger& other) {
     if (this == &other) return;
     CritSecPairExitor lock(m_lock, other.m_lock);
+    other.tree();
+    m_putOff.clear();
     m_tree = std::exchange(other.m_tree, std::make_unique<_qvErrorLog>());
 }
 

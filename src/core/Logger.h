@@ -24,6 +24,9 @@ public:
     void EnterContext(TextView name) override;
     void LeaveContext() override;
     void ClearLog() override;
+    // Instead of clearing it and opening the context of a call that mostly tells nothing: that is done once somebody
+    // logs or reads anything. False where it must be done at once.
+    bool putOff(TextView method);
     void LastErrorText(StringBuffer& out) override;
     void LastErrorHtml(StringBuffer& out) override;
     void LastErrorXml(StringBuffer& out) override;
@@ -45,12 +48,15 @@ public:
 
 private:
     void debugLine(size_t depth, TextView a, TextView b = {}, TextView c = {});
+    _qvErrorLog& tree();  // with what was put off
 
     QuarvelCritSec m_lock;
     std::unique_ptr<_qvErrorLog> m_tree;
     std::string m_rootTag = "QuarvelLog";
     std::string m_debugPath;
     size_t m_debugDepth = 0;
+    std::string m_putOff;  // the method
+    bool m_hasLeft = false;
 };
 
 }  // namespace quarvel

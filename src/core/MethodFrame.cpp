@@ -8,13 +8,15 @@ MethodFrame::MethodFrame(ClsBase& object, TextView method, Form form)
     : m_object(object),
       m_lock(form == waiting ? nullptr : &object),
       m_log(form == waiting ? m_ownLog.emplace() : object.m_log) {
+    const bool isPutOff = form == brief && object.m_clearLog && m_log.putOff(method);
     if (m_ownLog)
         m_log.takeSettings(object.m_log);
-    else if (object.m_clearLog)
+    else if (object.m_clearLog && !isPutOff)
         m_log.ClearLog();
     takeOptions();
     m_log.clearLastJsonData();
     m_log.forgetAbortRequest();
+    if (isPutOff) return;
 
     m_log.EnterContext(method);
     if (form != brief) m_log.LogData("DllDate", libraryDate());
