@@ -29,7 +29,7 @@ public:
     }
     bool finish(const _qvIoParams& io, LogBase& log) {
         if (m_packing == TarPacking::bzip2) return m_bzip2.endCompress(m_out, io, log);
-        if (m_packing == TarPacking::none) return true;
+        if (m_packing == TarPacking::none) return writeWaiting(io, log);
         log.LogDataInt64("originalDataSize", int64_t(getBytesWritten()));
         DataBuffer rest;
         if (!m_deflate.endCompress(rest, io.monitor(), log)) return false;
@@ -40,7 +40,13 @@ public:
 private:
     bool pack(std::span<const uint8_t> bytes, const _qvIoParams& io, LogBase& log) {
         const bool isFirst = std::exchange(m_isFirst, false);
-        if (m_packing == TarPacking::none) return m_out.writeBytes(bytes.data(), bytes.size(), io, log);
+        if (m_packing == TarPacking::none) {
+            // Headers and small files go together.
+            constexpr size_t most = 1 << 16;
+            if (m_waiting.getSize() + bytes.size() > most && !writeWaiting(io, log)) return false;
+            return bytes.size() >= most ? m_out.writeBytes(bytes.data(), bytes.size(), io, log)
+                                        : m_waiting.append(bytes.data(), bytes.size());
+        }
         if (m_packing == TarPacking::bzip2) {
             _qvMemoryDataSource source(bytes);
             return isFirst ? m_bzip2.beginCompressSource(source, m_out, io, log)
@@ -58,8 +64,15 @@ private:
         return m_out.writeDb(packed, io, log);
     }
 
+    bool writeWaiting(const _qvIoParams& io, LogBase& log) {
+        const bool written = m_waiting.isEmpty() || m_out.writeDb(m_waiting, io, log);
+        m_waiting.clear();
+        return written;
+    }
+
     _qvOutput& m_out;
     const TarPacking m_packing;
+    DataBuffer m_waiting;
     bool m_isFirst = true;
     uint32_t m_crc = 0;
     QuarvelDeflate m_deflate;
