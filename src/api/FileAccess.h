@@ -11,6 +11,9 @@ class ClsStringBuilder;
 // Direct work with files: one open file to read, write and seek in, and operations that take paths.
 class ClsFileAccess final : public ClsBase {
 public:
+    // Open files are few: a program that drops its objects needs them collected before the system has no more.
+    size_t getHeapSize() const override { return m_file.isHandleOpen() ? 256 << 10 : 0; }
+
     void get_CurrentDir(XString& out) const;
     bool get_EndOfFile() const { return m_endOfFile; }
     int get_FileOpenError() const { return m_openError; }

@@ -42,6 +42,7 @@ void ClsSecureString::updateHash(const DataBuffer& text) {
 
 bool ClsSecureString::store(const XString& text, LogBase& log) {
     if (!m_text.setSecString(m_key, text, log)) return false;
+    m_size = text.getSizeUtf8();
     SecretBytes bytes;
     bytes.appendStr(text);
     updateHash(bytes);

@@ -12,6 +12,8 @@ class ClsStringBuilder;
 // wiped.
 class ClsSecureString final : public ClsBase {
 public:
+    size_t getHeapSize() const override { return m_size; }
+
     // For other classes that take a secret.
     bool getSecureString(XString& out, LogBase& log);
     bool getSecData(DataBuffer& out, LogBase& log);
@@ -37,6 +39,7 @@ private:
 
     SecretBytes m_key;
     qvSecureString m_text;
+    size_t m_size = 0;
     StringBuffer m_hashName;
     int m_hashId = 0;  // 0: no digest is kept
     SecretBytes m_hash;

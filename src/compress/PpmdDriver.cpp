@@ -48,7 +48,9 @@ bool PpmdDriver::end(bool done) {
     return done;
 }
 
-size_t PpmdDriver::getHeapSize() const { return m_state->model.started() ? heapBytes : 0; }
+size_t PpmdDriver::getHeapSize() const {
+    return (m_state->model.started() ? heapBytes : 0) + m_state->unread.capacity() + m_state->decoded.capacity();
+}
 
 bool PpmdDriver::encodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     CritSecExitor lock(*this);
