@@ -11,11 +11,13 @@ public:
     static Ref<ClsMessageSet> create(MessageNumbers numbers, bool hasUids);
 
     // For other classes
-    MessageNumbers getNumbers() const { return m_numbers.snapshot(); }
+    MessageNumbers getNumbers() const {
+        return m_numbers.read([](auto& held) { return held.all; });
+    }
     void setNumbers(MessageNumbers numbers, bool hasUids);
 
     int get_Count() const {
-        return m_numbers.read([](auto& all) { return int(all.size()); });
+        return m_numbers.read([](auto& held) { return int(held.all.size()); });
     }
     bool get_HasUids() const { return m_hasUids; }
     void put_HasUids(bool hasUids) { m_hasUids = hasUids; }
@@ -30,11 +32,18 @@ public:
 
     bool toString(XString& out) override { return (ToCompactString(out), true); }
     size_t getHeapSize() const override {
-        return m_numbers.read([](auto& all) { return all.capacity() * sizeof(uint32_t); });
+        return m_numbers.read([](auto& held) { return held.all.capacity() * sizeof(uint32_t); });
     }
 
 private:
-    Guarded<MessageNumbers> m_numbers;
+    struct Held {
+        MessageNumbers all;
+        bool ascends = true;  // as servers give them: one is found at once then
+
+        void set(MessageNumbers numbers);
+        MessageNumbers::const_iterator find(uint32_t id) const;
+    };
+    Guarded<Held> m_numbers;
     std::atomic<bool> m_hasUids{true};
 };
 
