@@ -38,6 +38,7 @@ void ClsEmail::Clear() {
     MethodFrame frame(*this, "Clear");
     getEmail2();
     m_mail = newMail();
+    m_isAppendedTo = false;
 }
 
 Ref<ClsEmail> ClsEmail::Clone() {

@@ -43,7 +43,7 @@ public:
 
     // There always is a mail. Whoever uses it holds the object's lock as long: CritSecExitor lock(email);
     Email2& getEmail2() {
-        m_isMeasured = false;
+        m_isMeasured = m_isAppendedTo = false;
         return *m_mail;
     }
     bool getHeaderField(TextView name, StringBuffer& out);  // replaces; encoded words stay
@@ -427,6 +427,7 @@ private:
     QuarvelSysTime getDate(bool local);
     void setDate(const QuarvelSysTime& date, LogBase& log);
 
+    bool appendLines(const StringBuffer& lines);
     Guarded<Settings> m_settings;
     Guarded<Ref<ClsEmail>> m_ofTask;  // none but on the threads of tasks
 
@@ -435,6 +436,7 @@ private:
     Email2::Mail m_mail;  // never none
     mutable bool m_isMeasured = false;
     mutable size_t m_heapSize = 0;
+    bool m_isAppendedTo = false;  // since the last other change
 };
 
 }  // namespace quarvel

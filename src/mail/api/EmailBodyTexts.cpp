@@ -5,6 +5,7 @@
 #include "core/MethodFrame.h"
 #include "core/Unicode.h"
 #include "mail/api/Email.h"
+#include "mail/email/EmailParts.h"
 #include "text/EncodingConvert.h"
 #include "text/HtmlHelp.h"
 
@@ -150,12 +151,31 @@ void ClsEmail::put_Body(const XString& text) {
     setBody(text, false, frame.log());
 }
 
+// To a plain text that got its last lines here, without a look at all of it. False where that would not do.
+bool ClsEmail::appendLines(const StringBuffer& lines) {
+    const int codePage = m_mail->common.charset.getCodePage();
+    if (!m_isAppendedTo || !m_mail->root().getContentType().equals("text/plain") || lines.containsChar('<') ||
+        lines.view().find('\0') != std::string_view::npos ||
+        !(codePage == codepage::utf8 || (lines.is7bit() && Email2::keepsAscii(codePage))))
+        return false;
+    MimeMessage2& part = m_mail->root();
+    if (!part.getBodyDb().text().ends_with('\n')) return false;
+    part.getBodyDb().appendStr(lines);
+    if (!mayFlow(lines.view())) part.setFormatFlowed(false, log());
+    m_isMeasured = false;
+    return true;
+}
+
 void ClsEmail::AppendToBody(const XString& text) {
     MethodFrame frame(*this, "AppendToBody", MethodFrame::brief);
+    StringBuffer lines(text);
+    lines.toCRLF();
+    if (appendLines(lines)) return;
     StringBuffer body;
     const bool isHtml = getBody(body, frame.log());
-    body.append(text);
+    body.append(lines);
     setBody(XString(body), isHtml, frame.log());
+    m_isAppendedTo = lines.view().find('\0') == std::string_view::npos;
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {

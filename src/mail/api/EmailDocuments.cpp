@@ -40,6 +40,7 @@ bool ClsEmail::takeMail(Email2::Mail mail, LogBase& log) {
     untangleRelated(mail->root(), log);
     CritSecExitor lock(*this);
     m_mail = std::move(mail);
+    m_isAppendedTo = false;
     m_isMeasured = false;
     return true;
 }

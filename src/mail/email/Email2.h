@@ -147,6 +147,7 @@ public:
 
     // The charset of the texts
     void chooseCharsetIfNecessary(TextView utf8, LogBase& log);
+    static bool keepsAscii(int codePage);               // whether ASCII text is the same bytes in it
     void prepHtmlBody(DataBuffer& html, LogBase& log);  // which names the mail's charset then
     bool syncHtmlBodyCharset(LogBase& log);             // after a change
 
@@ -189,7 +190,6 @@ private:
     class Reader;
     class Settling;
 
-    static bool keepsAscii(int codePage);  // whether ASCII text is the same bytes in it
     _qvEmailAddress::Form addressForm() const;
     void writeFrom(LogBase& log);
     // Lists may grow by thousands, one by one. Their fields follow when somebody looks.
