@@ -4,6 +4,7 @@
 
 #include "crypto/pk/MontgomeryField.h"
 #include "crypto/pk/MontgomeryLanes.h"
+#include "platform/Cpu.h"
 
 namespace quarvel {
 
@@ -16,6 +17,31 @@ void subtractOnce(const uint64_t* a, uint64_t top, const Words& modulus, uint64_
     words::subBorrow(top, 0, borrow);
     const uint64_t keep = -uint64_t(borrow);
     for (size_t i = 0; i < modulus.size(); ++i) out[i] = words::choose(keep, a[i], out[i]);
+}
+
+// sum += a * b, for eight words at a time on processors with BMI2 and ADX, whose two chains of carries take the halves
+// of the products and the sum. Returns the word that goes above.
+constexpr size_t chainWords = 8;
+uint64_t addProduct(uint64_t* sum, const uint64_t* a, size_t size, uint64_t b) {
+    uint64_t low, high, carry;
+    size_t blocks = size / chainWords;
+#define WORD(at, from, to)                                \
+    "mulx " at "(%[a]), %[low], %[" to "]\n adcx %[" from \
+    "], %[low]\n"                                         \
+    "adox " at "(%[sum]), %[low]\n movq %[low], " at "(%[sum])\n"
+    asm volatile("xorl %k[carry], %k[carry]\n"
+                 "1:\n" WORD("0", "carry", "high") WORD("8", "high", "carry") WORD("16", "carry", "high")
+                     WORD("24", "high", "carry") WORD("32", "carry", "high") WORD("40", "high", "carry")
+                         WORD("48", "carry", "high") WORD("56", "high", "carry")
+                 "leaq 64(%[a]), %[a]\n leaq 64(%[sum]), %[sum]\n leaq -1(%[blocks]), %[blocks]\n"
+                 "jrcxz 2f\n jmp 1b\n"
+                 "2:\n movl $0, %k[low]\n adcx %[low], %[carry]\n adox %[low], %[carry]\n"
+                 : [sum] "+r"(sum), [a] "+r"(a), [blocks] "+c"(blocks), [low] "=&r"(low), [high] "=&r"(high),
+                   [carry] "=&r"(carry)
+                 : "d"(b)
+                 : "cc", "memory");
+#undef WORD
+    return carry;
 }
 
 }  // namespace
@@ -87,6 +113,18 @@ Words Montgomery::multiply(const Words& a, const Words& b) const {
 // The product and the multiples of the modulus that clear its lower half are added up in turns, a word at a time.
 void Montgomery::multiply(const uint64_t* a, const uint64_t* b, uint64_t* out) const {
     const size_t n = size();
+    if (n % chainWords == 0 && platform::cpu().adx && platform::cpu().bmi2) {
+        Words sum(2 * n);
+        uint64_t top = 0;
+        for (size_t i = 0; i < n; ++i) {
+            uint8_t carry = 0, more = 0;
+            const uint64_t aboveA = addProduct(&sum[i], a, n, b[i]);
+            const uint64_t aboveM = addProduct(&sum[i], m_modulus.data(), n, sum[i] * m_negativeInverse);
+            sum[i + n] = words::addCarry(words::addCarry(aboveA, aboveM, carry), top, more);
+            top = uint64_t(carry) + more;
+        }
+        return subtractOnce(&sum[n], top, m_modulus, out);
+    }
     Words sum(n + 1);
     uint64_t* t = sum.data();
     for (size_t i = 0; i < n; ++i) {

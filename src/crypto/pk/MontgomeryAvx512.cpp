@@ -107,49 +107,57 @@ private:
     // The whole table is read, so that no cache tells which part was needed.
     IFMA_TARGET static void select(const Set* table, int job, uint64_t wanted, Number& out) {
         __m512i chosen[vectors] = {};
-        const __m512i index = _mm512_set1_epi64(int64_t(wanted));
+        const __m512i index = _mm512_set1_epi64(int64_t(wanted)), one = _mm512_set1_epi64(1);
+        __m512i current = _mm512_setzero_si512();
+#pragma GCC unroll 4
         for (size_t i = 0; i < powers; ++i) {
-            const __mmask8 isIt = _mm512_cmpeq_epi64_mask(index, _mm512_set1_epi64(int64_t(i)));
+            const __mmask8 isIt = _mm512_cmpeq_epi64_mask(index, current);
+            current = _mm512_add_epi64(current, one);
+#pragma GCC unroll 8
             for (int v = 0; v < vectors; ++v)
                 chosen[v] = _mm512_mask_mov_epi64(chosen[v], isIt, table[i].of[job].at[v]);
         }
+#pragma GCC unroll 8
         for (int v = 0; v < vectors; ++v) out.at[v] = chosen[v];
     }
 
     // Products stay below twice the modulus, which the next multiplication can take.
     IFMA_TARGET void multiply(const Set& a, const Set& b, Set& out) const {
-        __m512i sum[count][vectors] = {};
+        // What waits for the factor is kept short: the products of a with this digit's upper halves and the next one's
+        // lower halves are there before it.
+        __m512i sum[count][vectors];
+#pragma GCC unroll 8
+        for (int j = 0; j < count; ++j) {
+            const __m512i digit = _mm512_set1_epi64(int64_t(b.of[j].digit(0)));
+#pragma GCC unroll 8
+            for (int v = 0; v < vectors; ++v)
+                sum[j][v] = _mm512_madd52lo_epu64(_mm512_setzero_si512(), a.of[j].at[v], digit);
+        }
         for (size_t i = 0; i < m_digits; ++i) {
-            __m512i digit[count], factor[count];
-#pragma GCC unroll 8
-            for (int j = 0; j < count; ++j) {
-                digit[j] = _mm512_set1_epi64(int64_t(b.of[j].digit(i)));
-#pragma GCC unroll 8
-                for (int v = 0; v < vectors; ++v) sum[j][v] = _mm512_madd52lo_epu64(sum[j][v], a.of[j].at[v], digit[j]);
-            }
 #pragma GCC unroll 8
             for (int j = 0; j < count; ++j) {
                 const auto lowest = uint64_t(sum[j][0][0]);
-                factor[j] = _mm512_set1_epi64(int64_t(lowest * m_inverse[j] & digitMask));
-            }
-#pragma GCC unroll 8
-            for (int j = 0; j < count; ++j) {
-#pragma GCC unroll 8
-                for (int v = 0; v < vectors; ++v)
-                    sum[j][v] = _mm512_madd52lo_epu64(sum[j][v], m_modulus.of[j].at[v], factor[j]);
-                // The lowest digit is zero now, but for what it carries into the next one.
-                const __m512i carry = _mm512_maskz_srli_epi64(1, sum[j][0], digitBits);
-#pragma GCC unroll 8
-                for (int v = 0; v < vectors; ++v)
-                    sum[j][v] = _mm512_maskz_alignr_epi64(
-                        0xFF, v + 1 < vectors ? sum[j][v + 1 < vectors ? v + 1 : v] : _mm512_setzero_si512(), sum[j][v],
-                        1);
-                sum[j][0] = _mm512_add_epi64(sum[j][0], carry);
+                const __m512i factor = _mm512_set1_epi64(int64_t(lowest * m_inverse[j] & digitMask));
+                const __m512i digit = _mm512_set1_epi64(int64_t(b.of[j].digit(i)));
+                const __m512i after =
+                    i + 1 < m_digits ? _mm512_set1_epi64(int64_t(b.of[j].digit(i + 1))) : _mm512_setzero_si512();
+                __m512i next[vectors];
 #pragma GCC unroll 8
                 for (int v = 0; v < vectors; ++v) {
-                    sum[j][v] = _mm512_madd52hi_epu64(sum[j][v], a.of[j].at[v], digit[j]);
-                    sum[j][v] = _mm512_madd52hi_epu64(sum[j][v], m_modulus.of[j].at[v], factor[j]);
+                    next[v] = _mm512_madd52hi_epu64(_mm512_setzero_si512(), a.of[j].at[v], digit);
+                    next[v] = _mm512_madd52lo_epu64(next[v], a.of[j].at[v], after);
+                    next[v] = _mm512_madd52hi_epu64(next[v], m_modulus.of[j].at[v], factor);
+                    sum[j][v] = _mm512_madd52lo_epu64(sum[j][v], m_modulus.of[j].at[v], factor);
                 }
+                // The lowest digit is zero now, but for what it carries into the next one.
+                next[0] = _mm512_add_epi64(next[0], _mm512_maskz_srli_epi64(1, sum[j][0], digitBits));
+#pragma GCC unroll 8
+                for (int v = 0; v < vectors; ++v)
+                    sum[j][v] = _mm512_add_epi64(
+                        next[v],
+                        _mm512_maskz_alignr_epi64(
+                            0xFF, v + 1 < vectors ? sum[j][v + 1 < vectors ? v + 1 : v] : _mm512_setzero_si512(),
+                            sum[j][v], 1));
             }
         }
 #pragma GCC unroll 8

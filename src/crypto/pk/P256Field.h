@@ -25,6 +25,28 @@ public:
     }
     static Element square(const Element& a) { return multiply(a, a); }
 
+    // The formulas of points have twice as many of these as products.
+    [[gnu::always_inline]] static Element add(const Element& a, const Element& b) {
+        uint64_t t0 = a[0], t1 = a[1], t2 = a[2], t3 = a[3], top = 0;
+        asm("addq %[b0], %[t0]\n adcq %[b1], %[t1]\n adcq %[b2], %[t2]\n adcq %[b3], %[t3]\n adcq $0, %[top]\n"
+            : [t0] "+&r"(t0), [t1] "+&r"(t1), [t2] "+&r"(t2), [t3] "+&r"(t3), [top] "+&r"(top)
+            : [b0] "rm"(b[0]), [b1] "rm"(b[1]), [b2] "rm"(b[2]), [b3] "rm"(b[3])
+            : "cc");
+        return subtractOnce(t0, t1, t2, t3, top);
+    }
+    [[gnu::always_inline]] static Element subtract(const Element& a, const Element& b) {
+        uint64_t t0 = a[0], t1 = a[1], t2 = a[2], t3 = a[3], borrowed, first = p1, last = p3;
+        asm("subq %[b0], %[t0]\n sbbq %[b1], %[t1]\n sbbq %[b2], %[t2]\n sbbq %[b3], %[t3]\n"
+            "sbbq %[borrowed], %[borrowed]\n andq %[borrowed], %[first]\n andq %[borrowed], %[last]\n"
+            "addq %[borrowed], %[t0]\n adcq %[first], %[t1]\n adcq $0, %[t2]\n adcq %[last], %[t3]\n"
+            : [t0] "+&r"(t0), [t1] "+&r"(t1), [t2] "+&r"(t2), [t3] "+&r"(t3), [borrowed] "=&r"(borrowed),
+              [first] "+&r"(first), [last] "+&r"(last)
+            : [b0] "rm"(b[0]), [b1] "rm"(b[1]), [b2] "rm"(b[2]), [b3] "rm"(b[3])
+            : "cc");
+        return {t0, t1, t2, t3};
+    }
+    static Element negate(const Element& a) { return subtract(Element{}, a); }
+
 private:
     static constexpr uint64_t p1 = 0xFFFFFFFF, p3 = 0xFFFFFFFF00000001;
 
