@@ -5,7 +5,8 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { execFileSync } = require('node:child_process');
+const { promisify } = require('node:util');
+const { execFile, execFileSync } = require('node:child_process');
 const { Cert, CertStore, CreateCS } = require('../..');
 const { certificate } = require('./servers.js');
 
@@ -57,6 +58,24 @@ test('stores keep certificates, and no keys', () => {
   ok(one, one.AddCert(server));
   ok(other, other.AddCert(load(read('root.pem'))));
   assert.equal(other.NumCerts, 3);
+});
+
+test('two processes change one file', async () => {
+  // Each adds certificates that differ in their serial number, and takes out one that the other may have taken out.
+  const change = `
+    const [library, file, passing, first] = process.argv.slice(1), { Cert, CreateCS } = require(library);
+    const store = new CreateCS().OpenFileStore(file), cert = new Cert(), other = new Cert();
+    const der = Buffer.from(require('fs').readFileSync(passing, 'utf8').split('-----')[2], 'base64');
+    other.LoadPem(require('fs').readFileSync(passing, 'utf8'));
+    for (let i = 0; i < 20; i++) {
+      der[der.indexOf('a003020102', 0, 'hex') + 7] = Number(first) + i;
+      if (!cert.LoadBinary(der) || !store.AddCert(other) || !store.AddCert(cert)) throw Error(store.LastErrorText);
+      store.RemoveCert(other);
+    }`;
+  const file = path.join(folder, 'shared.pem'), library = path.resolve(__dirname, '../..');
+  await Promise.all(['1', '21'].map((first) => promisify(execFile)(
+    process.execPath, ['-e', change, library, file, certificate('client.pem'), first])));
+  assert.equal(new CreateCS().OpenFileStore(file).NumCerts, 40);
 });
 
 test('what may not be changed stays as it is', () => {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "io/EnsureDir.h"
+#include "io/FileChangeLock.h"
 #include "io/FileSys.h"
 #include "pki/x509/CertificateFile.h"
 #include "pki/x509/TrustedRootList.h"
@@ -38,8 +39,10 @@ std::unique_ptr<CertificateStore> CertificateStore::openFileStore(TextView path,
     auto store = createMemoryStore();
     store->m_path.setFromUtf8(path);
     store->m_readOnly = readOnly;
-    const bool isNew = !readOnly && !FileSys::fileExists(path, nullptr, log);
-    return (isNew ? store->save({}, log) : store->load(log)) ? std::move(store) : nullptr;
+    const auto isNew = [&] { return !readOnly && !FileSys::fileExists(path, nullptr, log); };
+    FileChangeLock lock;
+    if (isNew() && !lock.take(path, log)) return nullptr;
+    return (isNew() ? store->save({}, log) : store->load(log)) ? std::move(store) : nullptr;
 }
 
 std::unique_ptr<CertificateStore> CertificateStore::createFileStore(TextView path, LogBase& log) {
@@ -84,9 +87,9 @@ bool CertificateStore::save(const CertificateIndex::List& certificates, LogBase&
     return FileSys::writeFileX(m_path, pem.getString(), pem.getSize(), log);
 }
 
-bool CertificateStore::beginChange(LogBase& log) {
+bool CertificateStore::beginChange(FileChangeLock& lock, LogBase& log) {
     if (m_readOnly) return fail(log, "The certificate store can only be read.");
-    return m_path.isEmpty() || load(log);
+    return m_path.isEmpty() || (lock.take(m_path, log) && load(log));
 }
 
 CertificateIndex::List::iterator CertificateStore::find(const Certificate& certificate) {
@@ -99,7 +102,8 @@ CertificateIndex::List::iterator CertificateStore::find(const Certificate& certi
 
 bool CertificateStore::add(const Certificate& certificate, LogBase& log) {
     LogContextExitor context(log, "addCertificate");
-    if (!beginChange(log)) return false;
+    FileChangeLock lock;
+    if (!beginChange(lock, log)) return false;
     if (find(certificate) != m_certificates.end()) {
         log.LogInfo("The certificate already exists in the certificate store.");
         return true;
@@ -113,7 +117,8 @@ bool CertificateStore::add(const Certificate& certificate, LogBase& log) {
 
 bool CertificateStore::remove(const Certificate& certificate, LogBase& log) {
     LogContextExitor context(log, "removeCertificate");
-    if (!beginChange(log)) return false;
+    FileChangeLock lock;
+    if (!beginChange(lock, log)) return false;
     const auto at = find(certificate);
     if (at == m_certificates.end()) return fail(log, "Failed to delete certificate from certificate store.");
     auto changed = m_certificates;

@@ -4,8 +4,11 @@
 
 namespace quarvel {
 
+class FileChangeLock;
+
 // Certificates that an application keeps, in memory or in a file; their private keys are kept elsewhere. A file is PEM,
-// and whole at every time: others may read and change it meanwhile, since each change begins with what is in it now.
+// and whole at every time: others may read and change it meanwhile, since each change begins with what is in it now,
+// and one waits for the other.
 class CertificateStore {
 public:
     static std::unique_ptr<CertificateStore> createMemoryStore() { return std::make_unique<CertificateStore>(); }
@@ -27,7 +30,7 @@ public:
     [[nodiscard]] bool remove(const Certificate& certificate, LogBase& log);
 
 private:
-    bool beginChange(LogBase& log);
+    bool beginChange(FileChangeLock& lock, LogBase& log);
     bool load(LogBase& log);
     bool save(const CertificateIndex::List& certificates, LogBase& log);
     CertificateIndex::List::iterator find(const Certificate& certificate);
