@@ -153,6 +153,10 @@ test('a server that wants TLS before the login gets it', async (t) => {
     assert.deepEqual([mailMan.CheckMail(), mailMan.Pop3Stls], accepts ? [7, true] : [-1, false], mailMan.LastErrorText);
     const said = ['USER u', 'CAPA', 'STLS', ...accepts ? ['secure USER u', 'secure PASS p', 'secure STAT'] : []];
     assert.deepEqual(await server.said(said.length), said);
+    if (!accepts) continue;
+    mailMan.TlsPinSet = 'sha256, base64, AAAA';  // that session is none for who wants another server
+    assert.deepEqual([mailMan.CheckMail(), mailMan.Pop3Authenticate()], [-1, false]);
+    assert.deepEqual((await server.said(said.length + 2)).slice(said.length), ['CAPA', 'STLS']);
   }
 });
 

@@ -7,6 +7,7 @@
 #include "http/engine/HttpBody.h"
 #include "http/engine/HttpControl.h"
 #include "http/engine/HttpResult.h"
+#include "net/transport/TlsDemands.h"
 
 namespace quarvel {
 
@@ -21,10 +22,7 @@ HttpConnectionRc::Demands::Demands(const HttpRoute& way, const HttpControl& opti
     const auto& socks = settings.socks;
     wayThere = join({socks.hostname, std::to_string(socks.port), std::to_string(socks.version), socks.username,
                      settings.httpProxy.username, settings.clientIpAddress});
-    const auto& tls = settings.tls;
-    tlsChecks = join({tls.pinSet, tls.requiredName, tls.requiredValue, tls.sniHostname, tls.allowedCiphers,
-                      std::to_string(tls.protocol), std::to_string(tls.minRsaBits),
-                      std::to_string(reinterpret_cast<uintptr_t>(tls.clientChain.get()))});
+    tlsChecks = tlsDemands(settings.tls);
     if (options.login.isEmpty() || !options.loginIsFor(route.host)) return;
     XString password;
     options.getPassword(password, log);

@@ -65,8 +65,7 @@ bool ClsMailMan::Pop3Authenticate(ProgressEvent* progress) {
     PopCall call(*this, "Pop3Authenticate", progress);
     Pop3& session = call.session;
     // A connection that was made in the clear gets no password once TLS is wanted.
-    const bool isUnfit = call.hasTurn() && session.isConnected() && !session.connection().isTls() &&
-                         (session.settings.ssl || session.settings.stls);
+    const bool isUnfit = call.hasTurn() && session.isConnected() && !session.isTlsFit();
     if (isUnfit) call.autoFix();
     const bool success = call.hasTurn() && (!isUnfit || session.pop3OpenConnection(call.io, call.log())) &&
                          session.authenticate(call.io, call.log());

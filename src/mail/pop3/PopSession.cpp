@@ -4,6 +4,7 @@
 
 #include "core/AccountingPause.h"
 #include "mail/pop3/DottedText.h"
+#include "net/transport/TlsDemands.h"
 #include "ssh/transport/SshConnection.h"
 
 namespace quarvel {
@@ -208,6 +209,7 @@ bool Pop3::pop3OpenConnection(const SocketParams& io, LogBase& log) {
 // A session that cannot be started leaves no connection: a login would go over it in the clear.
 bool Pop3::startSession(const SocketParams& io, LogBase& log) {
     m_host = settings.host;
+    m_tlsDemands = tlsDemands(connectionSettings.tls);
     m_username = settings.username;
     m_mailbox = {};
     m_isLoggedIn = false;
@@ -250,11 +252,18 @@ bool Pop3::hasServerEnded(const SocketParams& io) {
     return m_talk.awaitLine(pollOnce, look, quiet) || !look.hasOnlyTimedOut();
 }
 
+bool Pop3::isTlsFit() const {
+    const ConnectionSettings::Tls& tls = connectionSettings.tls;
+    if (!m_connection->isTls()) return !settings.ssl && !settings.stls;
+    return m_tlsDemands == tlsDemands(tls) && (!tls.requireCertVerify || m_connection->isServerCertVerified());
+}
+
 // When there is a session, and what becomes of it:
 //
 //     another host or user is wanted                            what was marked is deleted, then a new one
+//     it is in the clear, or its server has proven too little   the same
 //     the server has ended it, or has said something unasked    a new one, in which the same is marked
-//     neither                                                   it is used, whatever else was set since
+//     none of that                                              it is used, whatever else was set since
 bool Pop3::ensureTransactionState(const SocketParams& io, LogBase& log) {
     m_talk.setTimeoutMs(settings.idleTimeoutMs);
     m_file.setPath(settings.receivedLog);
@@ -262,11 +271,10 @@ bool Pop3::ensureTransactionState(const SocketParams& io, LogBase& log) {
     settings.username.trim2();
     const bool isSame = m_host.equalsNoCase(settings.host) && m_username.equalsIgnoreCaseX(settings.username);
     const bool isThere = isInTransactionState() && !hasServerEnded(io);
-    if (isThere && isSame) return true;
-    if (isThere && !m_mailbox.marked.empty()) (void)quit(io, log);
-
+    if (isThere && isSame && isTlsFit()) return true;
     std::map<int, std::string> marked;
-    if (isSame) marked.swap(m_mailbox.marked);
+    if (isSame) marked = m_mailbox.marked;
+    if (isThere && !m_mailbox.marked.empty() && quit(io, log)) marked.clear();
     if (!openSession(io, log)) {
         m_mailbox.marked.swap(marked);  // for the next try
         return false;

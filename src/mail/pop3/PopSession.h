@@ -39,6 +39,8 @@ public:
     bool isConnected() const;
     // Logged in, on a connection that is still there
     bool isInTransactionState() const { return m_isLoggedIn && isConnected(); }
+    // Whether the connection has the TLS that is wanted now
+    bool isTlsFit() const;
     int getSessionId() const { return isInTransactionState() ? m_sessionId.load() : 0; }  // counts logins
 
     // The session
@@ -119,7 +121,8 @@ private:
     LineTalk m_talk;
     TrafficFile m_file;
     StringBuffer m_greeting, m_reply;
-    StringBuffer m_host;  // of the connection, and who has logged in there
+    std::string m_tlsDemands;  // of the connection
+    StringBuffer m_host;       // the same, and who has logged in there
     XString m_username;
     PopMailbox m_mailbox;
     std::atomic<bool> m_isLoggedIn{false};

@@ -6,6 +6,7 @@
 #include "crypto/Secrets.h"
 #include "net/names/LocalHost.h"
 #include "net/names/ServiceHosts.h"
+#include "net/transport/TlsDemands.h"
 #include "ssh/transport/SshConnection.h"
 
 namespace quarvel {
@@ -160,12 +161,27 @@ bool SmtpConnImpl::Credentials::equals(const SmtpSettings& settings) const {
            password.equals(settings.password) && accessToken.equals(settings.accessToken);
 }
 
+// Who has no secret and didn't ask for TLS is better off with any certificate than in the clear: a machine's own mail
+// server often made it itself.
+bool SmtpConnImpl::takesAnyCert() const {
+    return !settings.ssl && !settings.startTls && settings.username.isEmpty() && !settings.authMethod.equals("NTLM");
+}
+
+// A connection from a time when less was asked of the server gets no password of today.
+bool SmtpConnImpl::isTlsFit() const {
+    const ConnectionSettings::Tls& tls = connectionSettings.tls;
+    if (!m_connection->isTls()) return !settings.ssl && !settings.startTls;
+    return m_session.tlsDemands == tlsDemands(tls) &&
+           (!tls.requireCertVerify || m_connection->isServerCertVerified() || takesAnyCert());
+}
+
 // When a connection is there, and what becomes of it:
 //
 //     the server has closed it, or has said something unasked    a new one
 //     another host or port is wanted                             a new one
 //     somebody else has logged in, or tried                      a new one
 //     it is in the clear, and TLS is wanted                      a new one
+//     its server has proven less than is wanted                  a new one
 //     it was silent for a minute                                 a new one
 //     none of that                                               it is used, after a RSET if that is wanted
 bool SmtpConnImpl::isConnectionFit(const SocketParams& io, LogBase& log) {
@@ -174,9 +190,8 @@ bool SmtpConnImpl::isConnectionFit(const SocketParams& io, LogBase& log) {
         log.LogInfo("No connection, need new SMTP connection.");
         return false;
     }
-    const bool wantsTls = settings.ssl || settings.startTls;
     if (!m_session.host.equalsNoCase(settings.host) || m_session.port != settings.port ||
-        (m_session.credentials && !m_session.credentials->equals(settings)) || (wantsTls && !m_connection->isTls())) {
+        (m_session.credentials && !m_session.credentials->equals(settings)) || !isTlsFit()) {
         log.LogInfo("Need new SMTP connection");
         return false;
     }
@@ -250,6 +265,7 @@ bool SmtpConnImpl::startSession(const SocketParams& io, LogBase& log) {
     m_session = {};
     m_session.host.setString(settings.host);
     m_session.port = settings.port;
+    m_session.tlsDemands = tlsDemands(connectionSettings.tls);
     m_talk.setTimeoutMs(settings.idleTimeoutMs);
     if (greet(io, log) && hello(io, log) && secure(io, log)) return true;
     const bool wasGreeted = m_session.wasGreeted;
@@ -334,10 +350,8 @@ bool SmtpConnImpl::startTls(bool& refused, const SocketParams& io, LogBase& log)
         if (settings.startTls) setFailReason("StartTlsFailed");
         return fail(log, "Non-success STARTTLS response.");
     }
-    // Who has no secret and didn't ask for TLS is better off with any certificate than in the clear: a machine's own
-    // mail server often made it itself.
     ConnectionSettings how = connectionSettings;
-    how.tls.acceptUnverified = !settings.startTls && settings.username.isEmpty();
+    how.tls.acceptUnverified = takesAnyCert();
     if (!m_connection->convertToTls(settings.host, how, settings.idleTimeoutMs, io, log)) {
         setFailReason(io.found.aborted ? "Aborted" : "StartTlsFailed");
         return fail(log, "Failed to establish TLS connection.");

@@ -103,12 +103,15 @@ private:
         bool startTls = false, pipelining = false, dsn = false;  // what it offers
         uint32_t mechanisms = 0;
         bool isAuthenticated = false;
+        std::string tlsDemands;
         std::optional<Credentials> credentials;  // those of the login, also of one that was refused
     };
     void said(TextView line, const SocketParams& io, LogBase& log) override;
     void heard(TextView line, const SocketParams& io, LogBase& log) override;
 
     bool isConnectionFit(const SocketParams& io, LogBase& log);
+    bool takesAnyCert() const;
+    bool isTlsFit() const;
     bool openConnection(const SocketParams& io, LogBase& log);
     bool greet(const SocketParams& io, LogBase& log);
     bool hello(const SocketParams& io, LogBase& log);
