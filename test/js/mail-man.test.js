@@ -89,6 +89,32 @@ test('a task sends the mail as it was at the call', async (t) => {
   assert.deepEqual(mails.map((mail) => mail.to), names.map((name) => [`${name}@example.com`]));
   mails.forEach((mail, i) => assert.match(mail.text, new RegExp(`^Subject: ${names[i]}$[^]*Dear ${names[i]}`, 'm')));
   assert.ok(mails.some((mail) => mail.text.includes(email.GetHeaderField('Message-ID'))));
+  const bad = names.map(() => new StringArray());
+  mailMan.SmtpPort = (await startScript(t, [{ RCPT: '550 who?' }])).port;
+  await Promise.all(names.map((name, i) => {
+    email.ClearTo();
+    email.AddTo('', `${name}@example.com`);
+    return run(mailMan.VerifyRecipsAsync(email, bad[i]));
+  }));
+  assert.deepEqual(bad.map((list) => list.GetString(0)), names.map((name) => `${name}@example.com`));
+});
+
+test('a task sends the mails of a bundle as they were at the call', async (t) => {
+  const sink = await startSmtpSink(t), mailMan = made(sink.port), bundle = new EmailBundle(), names = ['carl', 'dora', 'emil'];
+  for (const name of names) bundle.AddEmail(Object.assign(letter({ Subject: name }), { Body: `Dear ${name}` }));
+  const [first, , last] = names.map((name, i) => bundle.GetEmail(i)), id = last.GetHeaderField('Message-ID');
+  const task = mailMan.SendBundleAsync(bundle);
+  bundle.SortBySubject(false);
+  Object.assign(first, { Subject: 'other', Body: 'other' }).ClearTo();
+  first.AddTo('', 'zoe@example.com');
+  bundle.RemoveEmailByIndex(1);
+  assert.ok((await run(task)).TaskSuccess, task.ResultErrorText);
+  const mails = names.map((name) => sink.mails().find(({ text }) => new RegExp(`^Subject: ${name}$[^]*Dear ${name}`, 'm').test(text)));
+  assert.deepEqual(mails.map((mail) => mail.to), names.map(() => ['bob@example.com']));
+  // By which the program knows the answers
+  assert.notEqual(last.GetHeaderField('Message-ID'), id);
+  assert.ok(mails[2].text.includes(last.GetHeaderField('Message-ID')) && mails[0].text.includes(first.GetHeaderField('Message-ID')));
+  assert.equal(first.Subject, 'other');
 });
 
 test('a signed and encrypted mail can be read by its recipient alone', async (t) => {
@@ -226,6 +252,18 @@ test('a login goes only over a connection that fits what is set now', async (t) 
   assert.deepEqual([mailMan.SmtpAuthenticate(), mailMan.SmtpFailReason, mailMan.IsSmtpConnected], [false, 'StartTlsFailed', false]);
   const said = (await server.said(6)).map((line) => line.split(' ')[0]);
   assert.deepEqual(said, ['EHLO', 'AUTH', 'EHLO', 'AUTH', 'EHLO', 'STARTTLS']);
+
+  // A server that has proven nothing, and a connection made when that was enough
+  const secure = { EHLO: '250-STARTTLS\r\n250 AUTH PLAIN', STARTTLS: '220 go', AUTH: '235 ok' };
+  for (const [names, before, after] of [['unknown', {}, login], ['unknown', { ...login, RequireSslCertVerify: false }, { RequireSslCertVerify: true }],
+    ['unknown', {}, { StartTLS: true }], ['server', {}, { TlsPinSet: 'sha256, base64, AAAA' }]]) {
+    const server = await startScript(t, [secure], names), mailMan = made(server.port, before);
+    assert.ok(mailMan.IsSmtpDsnCapable() === false && mailMan.SmtpConnect() && mailMan.SmtpConnect(), mailMan.LastErrorText);
+    assert.deepEqual(await server.said(3), ['EHLO', 'STARTTLS', 'EHLO'].map((word, i) => server.told()[i].match(word)?.input));
+    Object.assign(mailMan, after);
+    assert.deepEqual([mailMan.SmtpAuthenticate(), mailMan.SmtpFailReason], [false, 'StartTlsFailed'], JSON.stringify(after));
+    assert.equal((await server.said(5)).length, 5);
+  }
 });
 
 test('a login that a program makes itself leaves no password in the logs', async (t) => {

@@ -40,15 +40,16 @@ void ClsEmailBundle::append(Entry entry) {
         CritSecExitor lock(*entry.email);
         entry.heapSize = sizeof(ClsEmail) + entry.email->getHeapSize();
     } else {
-        entry.heapSize = entry.mime.getSize();
+        entry.heapSize = entry.mime->getSize();
     }
     CritSecExitor lock(*this);
     m_heapSize += entry.heapSize;
-    m_entries.push_back(std::move(entry));
+    m_entries.push_back(std::make_shared<Entry>(std::move(entry)));
 }
 
 void ClsEmailBundle::remove(size_t index) {
-    m_heapSize -= m_entries[index].heapSize;
+    m_heapSize -= m_entries[index]->heapSize;
+    m_entries[index]->isRemoved = true;
     m_entries.erase(m_entries.begin() + ptrdiff_t(index));
 }
 
@@ -59,13 +60,47 @@ bool ClsEmailBundle::injectEmail(Ref<ClsEmail> email) {
 }
 
 void ClsEmailBundle::appendMimeText(StringBuffer mime, bool hasOwnFields) {
-    append({.mime = std::move(mime), .isForeign = !hasOwnFields});
+    append({.mime = std::make_shared<const StringBuffer>(std::move(mime)), .isForeign = !hasOwnFields});
+}
+
+void ClsEmailBundle::keepSettings(KeptSettings& kept) const {
+    auto copy = makeRef<ClsEmailBundle>();
+    copy->m_original = Ref(const_cast<ClsEmailBundle*>(this));
+    copy->setSystemCerts(getSystemCerts());
+    {
+        CritSecExitor lock(*this);
+        copy->m_entries.reserve(m_entries.size());
+        for (auto& entry : m_entries)
+            copy->m_entries.push_back(std::make_shared<Entry>(
+                Entry{.mime = entry->mime,
+                      .email = entry->email ? entry->email->cloneEmail() : nullptr,  // shares the contents of its parts
+                      .isForeign = entry->isForeign,
+                      .original = entry}));
+    }
+    ClsBase::keepSettings(kept.keepAs(m_ofTask, copy));
+}
+
+Ref<ClsEmailBundle> ClsEmailBundle::asSent() {
+    const Ref<ClsEmailBundle> copy = m_ofTask.snapshot();
+    return copy ? copy : Ref(this);
+}
+
+void ClsEmailBundle::showMessageId(int index, LogBase& log) {
+    const Ref<ClsEmail> sent = m_original ? getEmailReference(index, log) : nullptr;
+    StringBuffer id;
+    if (!sent || !sent->getHeaderField("Message-ID", id)) return;
+    CritSecExitor lock(*m_original);
+    Entry& own = *m_entries[size_t(index)]->original;
+    if (own.email)
+        own.email->setHeaderFieldUtf8("Message-ID", id, log);
+    else if (!own.isRemoved)
+        m_original->setEmail(own, sent);
 }
 
 Ref<ClsEmail> ClsEmailBundle::readEmail(const Entry& entry, LogBase& log) {
     if (entry.email) return entry.email;
     DataBuffer mime;
-    mime.borrowData(entry.mime.getString(), entry.mime.getSize());
+    mime.borrowData(entry.mime->getString(), entry.mime->getSize());
     auto email = ClsEmail::createNewCls();
     return email->loadDb(mime, getSystemCerts().get(), log, entry.isForeign) ? email : nullptr;
 }
@@ -78,15 +113,20 @@ Ref<ClsEmail> ClsEmailBundle::getEmailReference(int index, LogBase& log) {
         log.LogDataLong("index", index);
         return nullptr;
     }
-    Entry& entry = m_entries[size_t(index)];
+    Entry& entry = *m_entries[size_t(index)];
     if (entry.email) return entry.email;
-    // What a program changes in it is what the bundle has from now on.
-    Entry read{.email = readEmail(entry, log)};
-    if (!read.email) return nullptr;
-    read.heapSize = sizeof(ClsEmail) + read.email->getHeapSize();
-    m_heapSize += read.heapSize - entry.heapSize;
-    entry = std::move(read);
+    if (Ref<ClsEmail> email = readEmail(entry, log)) setEmail(entry, std::move(email));
     return entry.email;
+}
+
+// In place of its text: what a program changes in it is what the bundle has from now on.
+void ClsEmailBundle::setEmail(Entry& entry, Ref<ClsEmail> email) {
+    const size_t size = sizeof(ClsEmail) + email->getHeapSize();
+    m_heapSize += size - entry.heapSize;
+    entry.heapSize = size;
+    entry.email = std::move(email);
+    entry.mime = nullptr;
+    entry.header = nullptr;
 }
 
 // Gives the mail, or one that has its header alone, to a function that nobody disturbs.
@@ -99,7 +139,7 @@ auto ClsEmailBundle::withHeader(Entry& entry, Use use) {
     if (!entry.header) {
         LogNull quiet;
         DataBuffer mime;
-        mime.appendStr(headerOf(entry.mime.view()));
+        mime.appendStr(headerOf(entry.mime->view()));
         mime.appendStr("\r\n\r\n");
         entry.header = Email2::createFromMimeDb(mime, {.isForeign = entry.isForeign}, quiet);
         if (!entry.header) entry.header = Email2::createFromMimeDb({}, {}, quiet);  // it is too long for any reader
@@ -112,7 +152,7 @@ auto ClsEmailBundle::withHeader(Entry& entry, Use use) {
 
 int ClsEmailBundle::findByField(TextView name, const StringBuffer& value) {
     for (size_t i = 0; i < m_entries.size(); ++i)
-        if (withHeader(m_entries[i], [&](Email2& mail) { return fieldOf(mail, name).equals(value); })) return int(i);
+        if (withHeader(*m_entries[i], [&](Email2& mail) { return fieldOf(mail, name).equals(value); })) return int(i);
     return -1;
 }
 
@@ -142,8 +182,8 @@ Ref<ClsEmail> ClsEmailBundle::FindByHeader(const XString& name, const XString& v
 Ref<ClsStringArray> ClsEmailBundle::GetUidls() {
     MethodFrame frame(*this, "GetUidls");
     auto list = makeRef<ClsStringArray>();
-    for (Entry& entry : m_entries) {
-        const StringBuffer uidl = withHeader(entry, [](Email2& mail) { return fieldOf(mail, uidlField); });
+    for (auto& entry : m_entries) {
+        const StringBuffer uidl = withHeader(*entry, [](Email2& mail) { return fieldOf(mail, uidlField); });
         if (!uidl.isEmpty()) list->appendUtf8(uidl);
     }
     return list;
@@ -179,10 +219,10 @@ void ClsEmailBundle::sort(TextView method, bool ascending, KeyOf keyOf) {
     using Key = decltype(keyOf(std::declval<Email2&>()));
     std::vector<std::pair<Key, size_t>> order;
     order.reserve(m_entries.size());
-    for (Entry& entry : m_entries) order.emplace_back(withHeader(entry, keyOf), order.size());
+    for (auto& entry : m_entries) order.emplace_back(withHeader(*entry, keyOf), order.size());
     std::stable_sort(order.begin(), order.end(),
                      [&](auto& a, auto& b) { return ascending ? a.first < b.first : b.first < a.first; });
-    std::vector<Entry> sorted;
+    std::vector<std::shared_ptr<Entry>> sorted;
     sorted.reserve(order.size());
     for (auto& [key, from] : order) sorted.push_back(std::move(m_entries[from]));
     m_entries = std::move(sorted);
@@ -222,7 +262,7 @@ void ClsEmailBundle::writeXml(StringBuffer& out, LogBase& log) {
     out.append("<email_bundle>\n");
     for (size_t i = m_entries.size(); i-- > 0;) {
         StringBuffer xml;
-        Ref<ClsEmail> email = readEmail(m_entries[i], log);
+        Ref<ClsEmail> email = readEmail(*m_entries[i], log);
         if (email && email->getEmailAsXml(false, xml, log))
             out.appendSb(xml);
         else

@@ -17,6 +17,11 @@ public:
     size_t getHeapSize() const override;
 
     // For other classes. None of these clears the log.
+    void keepSettings(KeptSettings& kept) const override;
+    // What is sent or deleted: the bundle itself, or for a task a copy that was made with the task.
+    Ref<ClsEmailBundle> asSent();
+    // After one of a copy was sent: the program's own mail has its new Message-ID, too.
+    void showMessageId(int index, LogBase& log);
     Ref<ClsEmail> getEmailReference(int index, LogBase& log);  // as GetEmail
     bool injectEmail(Ref<ClsEmail> email);                     // itself, no copy; false for none
     // Of a mail as a server has it: private fields in it go, unless who appends it has written them.
@@ -51,15 +56,18 @@ public:
 private:
     // A text, with its header read apart from it if somebody needed that, or a mail.
     struct Entry {
-        StringBuffer mime{};
+        std::shared_ptr<const StringBuffer> mime{};
         Email2::Mail header{};
         Ref<ClsEmail> email{};
         size_t heapSize = 0;
         bool isForeign = true;
+        bool isRemoved = false;
+        std::shared_ptr<Entry> original{};  // of a copy, in its bundle
     };
 
     void append(Entry entry);
     void remove(size_t index);
+    void setEmail(Entry& entry, Ref<ClsEmail> email);
     Ref<ClsEmail> readEmail(const Entry& entry, LogBase& log);
     template <class Use>
     auto withHeader(Entry& entry, Use use);
@@ -68,8 +76,10 @@ private:
     void sort(TextView method, bool ascending, KeyOf keyOf);
     void writeXml(StringBuffer& out, LogBase& log);
 
-    std::vector<Entry> m_entries;
+    std::vector<std::shared_ptr<Entry>> m_entries;
     size_t m_heapSize = 0;
+    Ref<ClsEmailBundle> m_original;         // of a copy for a task
+    Guarded<Ref<ClsEmailBundle>> m_ofTask;  // none but on the threads of tasks
 };
 
 }  // namespace quarvel

@@ -45,7 +45,7 @@ XString textOf(const DataBuffer& mime, LogBase& log) {
 // Empty, with a word in the log, for a mail that came from elsewhere.
 StringBuffer uidlOf(ClsEmail& email, LogBase& log) {
     StringBuffer uidl, id;
-    email.getHeaderField(uidlField, uidl);
+    email.asSent()->getHeaderField(uidlField, uidl);
     uidl.trim();
     if (!uidl.isEmpty()) return uidl;
     log.LogError("No X-UIDL header found");
@@ -490,8 +490,9 @@ bool ClsMailMan::DeleteMultiple(ClsStringArray& uidls, ProgressEvent* progress) 
 bool ClsMailMan::DeleteBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
     PopCall call(*this, "DeleteBundle", progress);
     std::vector<std::string> uidls;
-    for (int i = 0; i < bundle.get_MessageCount(); ++i) {
-        const Ref<ClsEmail> email = bundle.getEmailReference(i, call.log());
+    const Ref<ClsEmailBundle> mails = bundle.asSent();
+    for (int i = 0; i < mails->get_MessageCount(); ++i) {
+        const Ref<ClsEmail> email = mails->getEmailReference(i, call.log());
         const StringBuffer uidl = email ? uidlOf(*email, call.log()) : StringBuffer();
         if (!uidl.isEmpty()) uidls.emplace_back(uidl.view());
     }

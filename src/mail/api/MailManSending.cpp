@@ -196,19 +196,21 @@ bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
     if (!call.hasTurn()) return call.finish(false);
     SmtpSend none;
     publish(none);
-    const int count = bundle.get_MessageCount();
+    const Ref<ClsEmailBundle> mails = bundle.asSent();
+    const int count = mails->get_MessageCount();
     call.log().LogDataLong("MessageCount", count);
     int64_t total = 0;
     for (int i = 0; i < count; ++i)
-        if (const Ref<ClsEmail> email = bundle.getEmailReference(i, call.log()))
+        if (const Ref<ClsEmail> email = mails->getEmailReference(i, call.log()))
             total += int64_t(email->estimateSendSize());
     call.monitor().progressReset(total);
     bool success = true;
     for (int i = 0; success && i < count; ++i) {
         LogContextExitor context(call.log(), "sendEmail");
         call.log().LogDataLong("emailIndexInBundle", i);
-        const Ref<ClsEmail> email = bundle.getEmailReference(i, call.log());
+        const Ref<ClsEmail> email = mails->getEmailReference(i, call.log());
         success = email && sendEmailInner(call, *email, false);
+        if (get_AutoGenMessageId()) mails->showMessageId(i, call.log());
     }
     if (success) call.monitor().consumeRemaining(call.log());
     return call.finish(success);
@@ -285,8 +287,9 @@ bool ClsMailMan::VerifyRecips(ClsEmail& email, ClsStringArray& badAddresses, Pro
     badAddresses.Clear();
     SmtpSend send;
     send.verifyOnly = true;
-    email.getSmtpReversePath(send.reversePath, call.log());
-    email.getAllRecipientAddresses(send.recipients);
+    const Ref<ClsEmail> mail = email.asSent();
+    mail->getSmtpReversePath(send.reversePath, call.log());
+    mail->getAllRecipientAddresses(send.recipients);
     const bool success = call.deliver(send);
     for (auto& address : send.badAddresses) badAddresses.appendUtf8(*address);
     publish(send);
