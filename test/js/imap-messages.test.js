@@ -171,3 +171,31 @@ test('keeps flags on the server and in the mail', async (t) => {
   assert.ok(!imap.RefetchMailFlags(mail) && mail.GetHeaderField('qvx-imap-answered') === 'YES');  // it is gone
   assert.ok(!imap.SetFlag(0, false, 'Seen', 1));
 });
+
+test('finds a mail again, and takes no other one for it', async (t) => {
+  const { imap } = await open(t), mailbox = 'Ümläute  and "quotes", a name so long that the header of a stored mail has it in two lines';
+  for (let i = 1; i < 8; ++i) assert.ok(imap.AppendMime('Inbox', plain.replace('Tea', `Tea ${i}`)));
+  assert.ok(imap.CreateMailbox(mailbox) && imap.AppendMime(mailbox, plain) && imap.SelectMailbox('Inbox'));
+  const left = () => imap.Search('ALL', true).ToCompactString(), fetched = new MessageSet();
+  imap.AutoDownloadAttachments = false;
+  const mails = [imap.FetchSingle(1, false), imap.FetchSequence(2, 1).GetEmail(0), imap.FetchSequenceHeaders(3, 1).GetEmail(0),
+    imap.FetchBundle(set('4', false)).GetEmail(0), imap.FetchChunk(5, 1, fetched, fetched).GetEmail(0)];
+  // Copied away, then deleted, one after the other: each changes the places of those behind it.
+  for (const mail of mails) {
+    assert.ok(imap.AppendMail(mailbox, mail) && imap.SetMailFlag(mail, 'Deleted', 1) && imap.Expunge(), imap.LastErrorText);
+  }
+  assert.equal(left(), '6:7');
+
+  const own = imap.FetchSingle(1, false), stored = new Email();
+  assert.ok(imap.SelectMailbox(mailbox) && !imap.SetMailFlag(own, 'Deleted', 1) && !imap.RefetchMailFlags(own));
+  assert.match(imap.LastErrorText, /in another mailbox/);
+  assert.ok(stored.SetFromMimeText(imap.FetchSingle(1, false).GetMime()) && imap.RefetchMailFlags(stored), imap.LastErrorText);
+  assert.ok(imap.SendRawCommand('SELECT inbox') && imap.RefetchMailFlags(own) && !imap.RefetchMailFlags(stored));
+  // A mailbox of the same name that was made anew has other mails.
+  const old = own.GetHeaderField('qvx-imap-uidvalidity');
+  own.AddHeaderField('qvx-imap-uidvalidity', '1');
+  assert.ok(imap.SelectMailbox('INBOX') && !imap.RefetchMailFlags(own));
+  assert.match(imap.LastErrorText, /made anew/);
+  own.AddHeaderField('qvx-imap-uidvalidity', old);
+  assert.ok(imap.RefetchMailFlags(own));
+});

@@ -91,6 +91,18 @@ test('looks after mailboxes', async (t) => {
   assert.match(imap.LastErrorText, /Not in the selected state/);
 });
 
+test('opens a path as the server writes it, and no other mailbox', async (t) => {
+  const server = await startDovecot(t, { location: 'maildir:~/Maildir:LAYOUT=fs' });
+  const dots = await startDovecot(t);
+  const imap = login(t, server), other = login(t, dots);
+  assert.ok(imap.CreateMailbox('v1/2') && imap.CreateMailbox('INBOX/Sent') && other.CreateMailbox('v1.2'));
+  for (const each of [imap, login(t, server)]) {
+    assert.ok(!each.SelectMailbox('v1.2') && each.SelectMailbox('INBOX.Sent') && each.SelectedMailbox === 'INBOX.Sent', each.LastErrorText);
+    assert.ok(!each.SelectMailbox('v1.2') && each.SelectMailbox('v1/2'));
+  }
+  assert.ok(other.SelectMailbox('v1/2') && !other.SelectMailbox('v1/3'));
+});
+
 test('finds, copies and removes messages', async (t) => {
   const server = await startDovecot(t), imap = login(t, server);
   store(imap, mail('one'), mail('Grüße'), mail('three', ['References: <one@x>']));

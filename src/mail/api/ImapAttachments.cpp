@@ -41,7 +41,8 @@ bool ClsImap::fetchAttachment(TextView method, ClsEmail& email, int index, Progr
         ImapMessageId id;
         ImapMsgPart attachment;
         DataBuffer bytes;
-        return ImapFields::getId(email, id, log) && ImapFields::getAttachment(email, index, attachment, log) &&
+        return ImapFields::getId(email, known(&ImapState::place), id, log) &&
+               ImapFields::getAttachment(email, index, attachment, log) &&
                ImapMessages(m_session, io, log).fetchPart(id, attachment.partNumber, bytes) &&
                decodeAttachment(attachment.encoding, bytes, log) && take(bytes, log);
     });
@@ -213,7 +214,8 @@ bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, 
 bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, ProgressEvent* progress) {
     return run("SetMailFlag", progress, [&](auto& io, auto& log) {
         ImapMessageId id;
-        if (!ImapFields::getId(email, id, log)) return fail(log, "Failed to get UID for email");
+        if (!ImapFields::getId(email, known(&ImapState::place), id, log))
+            return fail(log, "Failed to get UID for email");
         StringBuffer set, name;
         set.appendUInt32(id.number);
         reduceFlag(flag, name);
@@ -253,7 +255,7 @@ bool ClsImap::RefetchMailFlags(ClsEmail& email, ProgressEvent* progress) {
     return run("RefetchMailFlags", progress, [&](auto& io, auto& log) {
         ImapMessageId id;
         ImapMsgSummary message;
-        if (!ImapFields::getId(email, id, log) ||
+        if (!ImapFields::getId(email, known(&ImapState::place), id, log) ||
             !ImapMessages(m_session, io, log).fetchSummary(id, "(FLAGS)", message) || !message.hasFlags)
             return false;
         ImapFields fields;

@@ -26,7 +26,7 @@ Ref<ClsEmail> ClsImap::fetchEmail(ImapMessages& messages, ImapMessageId id, Imap
     }
     ImapFields fields;
     if (!message.internalDate.isEmpty()) fields.add("qvx-imap-internaldate", message.internalDate);
-    fields.addId(id);
+    fields.addId(id, message, known(&ImapState::place));
     fields.addFlags(message.flags);
     if (structure) fields.addAttachments(structure->attachments);
     fields.setIn(*email, log);
@@ -93,8 +93,8 @@ bool ClsImap::FetchSingleBd(uint32_t id, bool uid, ClsBinData& out, ProgressEven
 
 // Headers
 
-static void addSummary(ImapMsgSummary& message, ImapFields& fields) {
-    fields.addId({message.uid, true});
+static void addSummary(const ImapMsgSummary& message, const ImapPlace& place, ImapFields& fields) {
+    fields.addId({message.sequenceNumber, false}, message, place);
     fields.addFlags(message.flags);
 }
 
@@ -109,7 +109,7 @@ Ref<ClsEmail> ClsImap::FetchSingleHeader(uint32_t id, bool uid, ProgressEvent* p
         if (!header || !made->loadDb(*header, getSystemCerts().get(), log)) return fail(log, "Failed to load MIME");
         std::erase_if(message.attachments, [](auto& own) { return own.filename.endsWith(".p7s"); });
         ImapFields fields;
-        addSummary(message, fields);
+        addSummary(message, known(&ImapState::place), fields);
         fields.addNumber("qvx-imap-totalSize", message.totalSize);
         fields.addAttachments(message.attachments);
         fields.setIn(*made, log);
@@ -281,11 +281,11 @@ Ref<ClsEmailBundle> ClsImap::fetchHeaders(TextView method, Many& many, ProgressE
     put_LastMethodSuccess(run(method, progress, [&](auto& io, auto& log) {
         if (!chooseRange(many, log)) return false;
         if (io.monitor()) io.monitor()->progressReset(int64_t(many.wanted.size()) * usualSize + usualRest);
-        const auto add = [&](ImapMsgSummary&& message) {
+        const auto add = [&, place = known(&ImapState::place)](ImapMsgSummary&& message) {
             const DataBuffer* const header = message.getBody("HEADER");
             if (!message.uid || !header) return;  // of messages that nobody asked for
             ImapFields fields;
-            addSummary(message, fields);
+            addSummary(message, place, fields);
             if (message.totalSize) fields.addNumber("qvx-imap-totalSize", message.totalSize);
             fields.addAttachments(message.attachments);
             StringBuffer mime;

@@ -21,9 +21,12 @@ void ImapFields::addNumber(TextView name, uint64_t value) {
     add(name, digits);
 }
 
-void ImapFields::addId(ImapMessageId id) {
+void ImapFields::addId(ImapMessageId id, const ImapMsgSummary& message, const ImapPlace& place) {
+    if (message.uid) id = {message.uid, true};
     addNumber("qvx-imap-uid", id.number);
     add("qvx-imap-isUid", id.isUid ? "YES" : "NO");
+    if (!place.mailbox.isEmpty()) add("qvx-imap-mailbox", place.mailbox);
+    if (place.uidValidity) addNumber("qvx-imap-uidvalidity", place.uidValidity);
 }
 
 void ImapFields::addFlags(const ImapFlags& flags) {
@@ -85,12 +88,20 @@ void ImapFields::completeHeader(const DataBuffer& header, StringBuffer& mime) co
     mime.appendCrlf();
 }
 
-bool ImapFields::getId(ClsEmail& email, ImapMessageId& id, LogBase& log) {
-    StringBuffer number, isUid;
+bool ImapFields::getId(ClsEmail& email, const ImapPlace& place, ImapMessageId& id, LogBase& log) {
+    StringBuffer number, isUid, mailbox, validity;
     if (!email.getHeaderField("qvx-imap-uid", number)) return fail(log, "qvx-imap-uid header field not found.");
     id = {number.uintValue(), !email.getHeaderField("qvx-imap-isUid", isUid) || isUid.equalsNoCase("YES")};
     log.LogDataUint32("uid", id.number);
     log.LogDataBool("bIsUid", id.isUid);
+    // Mails that were stored long ago know neither.
+    if (email.getHeaderField("qvx-imap-mailbox", mailbox) && !mailbox.equals(place.mailbox)) {
+        log.LogDataSb("mailboxOfEmail", mailbox);
+        log.LogDataSb("selectedMailbox", place.mailbox);
+        return fail(log, "The email is in another mailbox than the selected one.");
+    }
+    if (email.getHeaderField("qvx-imap-uidvalidity", validity) && validity.uintValue() != place.uidValidity)
+        return fail(log, "The mailbox was made anew since the email was fetched: its UID is no longer valid.");
     return true;
 }
 

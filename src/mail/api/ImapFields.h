@@ -15,7 +15,8 @@ class ImapFields {
 public:
     void add(TextView name, TextView value);
     void addNumber(TextView name, uint64_t value);
-    void addId(ImapMessageId id);
+    // Its UID, where the server has told it, and where that holds
+    void addId(ImapMessageId id, const ImapMsgSummary& message, const ImapPlace& place);
     void addFlags(const ImapFlags& flags);
     void addAttachments(const std::vector<ImapMsgPart>& attachments);
 
@@ -24,7 +25,8 @@ public:
     void completeHeader(const DataBuffer& header, StringBuffer& mime) const;
 
     // These read them; the outputs are replaced.
-    static bool getId(ClsEmail& email, ImapMessageId& id, LogBase& log);
+    // False also where the mail is not from there: its number is another one's in other mailboxes.
+    static bool getId(ClsEmail& email, const ImapPlace& place, ImapMessageId& id, LogBase& log);
     static StringBuffer nameOf(const char* name, int attachment);  // the latter from 0
     static bool getAttachment(ClsEmail& email, int index, ImapMsgPart& attachment, LogBase& log);
 

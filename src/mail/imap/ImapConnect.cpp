@@ -164,6 +164,7 @@ void _qvImap::forgetMailbox() {
         all.selectedMailbox.clear();
         all.highestModSeq.clear();
         all.uidNext = all.uidValidity = 0;
+        all.place = {};
     });
 }
 

@@ -33,26 +33,28 @@ bool _qvImap::selectMailbox(TextView name, bool readOnly, const SocketParams& io
     const auto separatorIs = [&](const char* text) {
         return settings.read([&](auto& all) { return all.separator.equals(text); });
     };
-    const StringBuffer given(name);
-    Attempt result = trySelect(name, readOnly, io, log);
+    StringBuffer path(name);
+    Attempt result = trySelect(path, readOnly, io, log);
     for (const char* other : {"/", "."}) {
-        if (result != Attempt::refused || separatorIs(other) || !given.contains(other)) continue;
+        if (result != Attempt::refused || separatorIs(other) || !path.contains(other)) continue;
         const StringBuffer before = settings.change([&](auto& all) { return std::exchange(all.separator, other); });
         StringBuffer hint("Retry using ");
         hint.append2(other, " for the separator char...");
         log.LogInfo(hint);
-        result = trySelect(name, readOnly, io, log);
+        result = trySelect(path, readOnly, io, log);
         if (result != Attempt::done) settings.change([&](auto& all) { all.separator = before; });
     }
-    const char* const own = separatorIs(".") ? "." : separatorIs("/") ? "/" : nullptr;
-    const char* const other = own && *own == '.' ? "/" : ".";
-    if (result == Attempt::refused && own && given.contains(other)) {
-        StringBuffer hint("Retry using "), renamed(given);
-        hint.append3(own, " instead of ", other);
-        hint.append(" in the mailbox path...");
-        log.LogInfo(hint);
-        renamed.replaceChar(uint8_t(*other), uint8_t(*own));
-        result = trySelect(renamed, readOnly, io, log);
+    if (result == Attempt::refused) {
+        // Dots are separators behind INBOX alone: programs write them so that know servers where it has all mailboxes.
+        const bool isInInbox = path.beginsWithNoCase("INBOX.") && !path.containsChar('/');
+        if (retriesWithDots({&name, 1}, io, log)) {
+            path.replaceChar('/', '.');
+            result = trySelect(path, readOnly, io, log);
+        } else if (isInInbox && serverSeparates("/", io, log)) {
+            log.LogInfo("Retry using / instead of . in the mailbox path...");
+            path.replaceChar('.', '/');
+            result = trySelect(path, readOnly, io, log);
+        }
     }
 
     const bool success = result == Attempt::done;
@@ -69,25 +71,42 @@ bool _qvImap::selectMailbox(TextView name, bool readOnly, const SocketParams& io
         log.LogData("mailbox", name);
         logRefusal("imapSelectResponse", log);
     }
-    if (success) readSelectResponse(log);
+    if (success) {
+        readSelectResponse(log);
+        StringBuffer encoded;
+        quarvel::encodeMailboxName(path, settings.read([](auto& all) { return all.separator; }), encoded);
+        encoded.removeBackslashEscapes();
+        rememberPlace(encoded);
+    }
     return success;
+}
+
+static std::string_view valueBehind(std::string_view marker, const StringBuffer& response) {
+    const size_t at = response.view().find(marker);
+    if (at == std::string_view::npos) return {};
+    const std::string_view rest = response.view().substr(at + marker.size(), 33);
+    return rest.substr(0, std::min(rest.find(']'), rest.size()));
 }
 
 void _qvImap::readSelectResponse(LogBase& log) {
     state.change([&](ImapState& all) {
-        const std::string_view text = all.lastResponse.view();
-        const auto valueOf = [&](std::string_view marker) {
-            const size_t at = text.find(marker);
-            if (at == text.npos) return std::string_view();
-            const std::string_view rest = text.substr(at + marker.size(), 33);
-            return rest.substr(0, std::min(rest.find(']'), rest.size()));
-        };
-        const std::string_view modSeq = valueOf("[HIGHESTMODSEQ ");
+        const std::string_view modSeq = valueBehind("[HIGHESTMODSEQ ", all.lastResponse);
         if (modSeq.size() <= 32) all.highestModSeq.setString(modSeq);
-        all.uidNext = StringBuffer(valueOf("[UIDNEXT ")).uintValue();
-        all.uidValidity = StringBuffer(valueOf("[UIDVALIDITY ")).uintValue();
+        all.uidNext = StringBuffer(valueBehind("[UIDNEXT ", all.lastResponse)).uintValue();
+        all.uidValidity = StringBuffer(valueBehind("[UIDVALIDITY ", all.lastResponse)).uintValue();
         log.LogDataUint32("UidNext", all.uidNext);
         log.LogDataUint32("UidValidity", all.uidValidity);
+    });
+}
+
+// With the response to SELECT or EXAMINE
+void _qvImap::rememberPlace(TextView encodedName) {
+    constexpr std::string_view inbox = "INBOX";  // which alone may be written in any case
+    StringBuffer name(encodedName);
+    if (name.beginsWithNoCase(inbox)) std::ranges::copy(inbox, name.dataRw());
+    state.change([&](ImapState& all) {
+        all.place.uidValidity = StringBuffer(valueBehind("[UIDVALIDITY ", all.lastResponse)).uintValue();
+        all.place.mailbox.takeSb(name);
     });
 }
 
@@ -138,21 +157,26 @@ bool _qvImap::subscribe(TextView name, bool subscribed, const SocketParams& io, 
                                       "imapUnsubscribeResponse", io, log);
 }
 
-// Whether a refused path with "/" is to be tried with dots: only where the server itself uses them. Another mailbox
-// would be deleted or renamed otherwise.
-bool _qvImap::retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log) {
-    const auto hasSlash = [](TextView name) { return name.view().find('/') != std::string_view::npos; };
-    if (std::ranges::none_of(names, hasSlash) || !isConnected()) return false;
-    // What is told of the refusal stays.
+// Whether this is what the server itself has between names, after it has refused one. What is told of that refusal
+// stays.
+bool _qvImap::serverSeparates(const char* separator, const SocketParams& io, LogBase& log) {
+    if (!isConnected()) return false;
     auto refused =
         state.read([](auto& all) { return std::tuple(all.lastResponse, all.lastResponseCode, all.lastCommand); });
     std::vector<ImapMailbox> root;
-    const bool isDot = listMailboxes("", "", false, root, io, log) &&
-                       settings.read([](auto& all) { return all.separator.equals("."); });
-    if (isDot) log.LogInfo("Retry using . instead of / in the mailbox path...");
+    const bool isTold = listMailboxes("", "", false, root, io, log);
     state.change(
         [&](auto& all) { std::tie(all.lastResponse, all.lastResponseCode, all.lastCommand) = std::move(refused); });
-    return isDot;
+    return isTold && settings.read([&](auto& all) { return all.separator.equals(separator); });
+}
+
+// Whether a refused path with "/" is to be tried with dots: only where the server itself uses them. Another mailbox
+// would be opened, deleted or renamed otherwise.
+bool _qvImap::retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log) {
+    const auto hasSlash = [](TextView name) { return name.view().find('/') != std::string_view::npos; };
+    if (std::ranges::none_of(names, hasSlash) || !serverSeparates(".", io, log)) return false;
+    log.LogInfo("Retry using . instead of / in the mailbox path...");
+    return true;
 }
 
 bool _qvImap::deleteMailbox(TextView name, const SocketParams& io, LogBase& log) {

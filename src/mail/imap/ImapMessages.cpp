@@ -83,7 +83,7 @@ bool ImapMessages::fetchComplete(ImapMessageId id, ImapMsgSummary* structure, Im
 }
 
 bool ImapMessages::fetchWhole(ImapMessageId id, ImapMsgSummary& message, DataBuffer& mime) {
-    StringBuffer items("(FLAGS INTERNALDATE ");
+    StringBuffer items(id.isUid ? "(FLAGS INTERNALDATE " : "(UID FLAGS INTERNALDATE ");
     items.append2(bodyItem(""), ")");
     if (!fetchOne(id, items, message)) return false;
     DataBuffer* const body = message.getBody("");
@@ -120,7 +120,7 @@ bool ImapMessages::fetchText(ImapMessageId id, const ImapMsgSummary& structure, 
     const ImapMsgPart* const first = structure.findPartByNumber("1");
     if (first && first->type.equalsNoCase("message") && first->subType.equalsNoCase("rfc822"))
         if (const ImapMsgPart* const text = structure.findTextBodyPart()) number = text->partNumber;
-    StringBuffer items("(FLAGS INTERNALDATE "), ownHeader(number);
+    StringBuffer items(id.isUid ? "(FLAGS INTERNALDATE " : "(UID FLAGS INTERNALDATE "), ownHeader(number);
     ownHeader.append(".MIME");
     items.append3(bodyItem("HEADER"), " ", bodyItem(ownHeader));
     items.append3(" ", bodyItem(number), ")");

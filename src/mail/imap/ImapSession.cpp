@@ -342,6 +342,14 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
         m_talk->sendBytes({reinterpret_cast<const uint8_t*>(line.getString()), line.getSize()}, io, log) &&
         receiveAnswer(answer, Until::tagged, io, log);
     setLastResponse(answer);
+    if (word.equalsNoCase("SELECT") || word.equalsNoCase("EXAMINE")) {
+        ImapLine request;
+        request.text = line;
+        ImapTokens words(request);
+        for (int i = 0; i < 3; ++i) words.next();  // the tag, the command, the name
+        state.change([](auto& all) { all.place = {}; });
+        if (success && answer.isOK(false, log)) rememberPlace(words.text());
+    }
     if (isLogin) {
         const bool isAccepted = success && answer.isOK(false, log);
         log.LogInfo(isAccepted ? "Looks like authentication was successful.."

@@ -28,6 +28,12 @@ struct ImapSettings {
     bool keepSessionLog = false;
 };
 
+// Where messages are found again by their UIDs. The validity changes when a mailbox is made anew.
+struct ImapPlace {
+    StringBuffer mailbox;  // as the server knows it, but always "INBOX"; empty: not known
+    uint32_t uidValidity = 0;
+};
+
 // What is known of a session
 struct ImapState {
     StringBuffer connectedToHost, loggedInUser;
@@ -36,8 +42,9 @@ struct ImapState {
     bool isSelected = false, isReadOnly = false;
     StringBuffer selectedMailbox;  // as the application wrote it
     StringBuffer highestModSeq;
-    uint32_t numMessages = 0;  // when it was selected
-    uint32_t uidNext = 0, uidValidity = 0;
+    uint32_t numMessages = 0;               // when it was selected
+    uint32_t uidNext = 0, uidValidity = 0;  // the latter also of the mailbox where a mail was stored last
+    ImapPlace place;                        // the selected mailbox
 
     StringBuffer lastCommand;                     // without its secrets
     StringBuffer lastResponse, lastResponseCode;  // every line; what stands in the first brackets
@@ -202,8 +209,10 @@ private:
     enum class Attempt { done, refused, unanswered };
     Attempt trySelect(TextView name, bool readOnly, const SocketParams& io, LogBase& log);
     void readSelectResponse(LogBase& log);
-    bool closeMailbox(TextView responseTag, const SocketParams& io, LogBase& log);
+    void rememberPlace(TextView encodedName);
+    bool serverSeparates(const char* separator, const SocketParams& io, LogBase& log);
     bool retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log);
+    bool closeMailbox(TextView responseTag, const SocketParams& io, LogBase& log);
     bool changeMailbox(TextView what, std::span<const TextView> names, TextView failure, TextView responseTag,
                        const SocketParams& io, LogBase& log);
     bool quotaCommand(const ImapCommand& command, StringBuffer& json, const SocketParams& io, LogBase& log);
