@@ -75,7 +75,12 @@ function addClass(name, flags, comment) {
   if (flags & 8) add('LoadTaskResult(task: Task): boolean', 'From now on this is the object that the task gave.');
 }
 function addMember(name, flags, result, parameters, { comment, method }) {
-  if (flags & 16) return add(`${parameters.length ? '' : 'readonly '}${name}: ${got(result)}`, comment);
+  if (flags & 16) {
+    if (!parameters.length || given(parameters[0]) === got(result))
+      return add(`${parameters.length ? '' : 'readonly '}${name}: ${got(result)}`, comment);
+    add(`get ${name}(): ${got(result)}`, comment);
+    return add(`set ${name}(value: ${given(parameters[0])})`);
+  }
   const { canFail, names } = functions.get(method) ?? functions.get(method.split('::')[1]);
   const list = parameters.map((type, i) => `${names[i]}: ${given(type)}`).join(', ');
   add(`${name}(${list}): ${got(result)}${canFail && isNullWithout(result) ? ' | null' : ''}`, comment);

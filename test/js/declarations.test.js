@@ -16,7 +16,7 @@ test('the examples of the README fit what editors are told of the members', { sk
   for (const [, title, code] of examples) fs.writeFileSync(path.join(folder, `${title}.js`), code);
   fs.writeFileSync(path.join(folder, 'net.d.ts'), "import 'net';\ndeclare module 'net' { interface Server { address(): { port: number } } }\n");
   fs.writeFileSync(path.join(folder, 'tsconfig.json'), JSON.stringify({
-    compilerOptions: { checkJs: true, noEmit: true, strict: false, skipLibCheck: true, module: 'commonjs', moduleDetection: 'force', target: 'es2022', types: ['node'], paths: { quarvel: [declarations] } },
+    compilerOptions: { checkJs: true, noEmit: true, strict: false, module: 'commonjs', moduleDetection: 'force', target: 'es2022', types: ['node'], paths: { quarvel: [declarations] } },
     include: ['*'],
   }));
   const { stdout } = spawnSync(process.execPath, [path.join(root, 'node_modules/typescript/bin/tsc')], { cwd: folder, encoding: 'utf8' });

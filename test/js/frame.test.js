@@ -10,7 +10,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { Worker } = require('node:worker_threads');
-const { Http, HttpRequest, HttpResponse, Probe, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
+const { Http, HttpRequest, HttpResponse, Probe, Socket, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
 const { serve } = require('./servers');
 
 const root = require.resolve('../..');
@@ -171,6 +171,15 @@ test('a task works with the settings that its object had at the call', async (t)
     assert.deepEqual([get.GetResultString(), response.BodyStr], Array(2).fill(`Bearer ${names[i]}/${names[i]}`));
   });
   assert.equal(client.AuthToken, names.at(-1));
+
+  const listener = new Socket(), sender = new Socket();
+  assert.ok(listener.BindAndListen(0, 5) && sender.Connect('127.0.0.1', listener.ListenPort, false, 5000));
+  const receiver = listener.AcceptNextConnection(5000), counts = [true, false].map((big) => {
+    sender.BigEndian = big;
+    return sender.SendCountAsync(1);
+  });
+  for (const count of counts) await run(count);
+  assert.equal(receiver.ReceiveBytesN(8).toString('hex'), '0000000101000000');
 });
 
 test('a task can be watched and cancelled', async () => {

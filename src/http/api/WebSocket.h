@@ -13,6 +13,9 @@ class ClsStringBuilder;
 // waits for one.
 class ClsWebSocket final : public ClsBase {
 public:
+    void keepSettings(KeptSettings& kept) const override {
+        ClsBase::keepSettings(kept.keep(m_idleTimeoutMs, m_closeAutoRespond, m_pingAutoRespond, m_pongAutoConsume));
+    }
     bool get_CloseAutoRespond() const { return m_closeAutoRespond; }
     void put_CloseAutoRespond(bool respond) { m_closeAutoRespond = respond; }
     int get_IdleTimeoutMs() const { return m_idleTimeoutMs; }
@@ -79,8 +82,9 @@ private:
     bool sendText(TextView method, const XString& text, bool finalFrame, ProgressEvent* progress);
 
     Guarded<Link> m_link;
-    std::atomic<int> m_idleTimeoutMs{30000}, m_opcode{0}, m_failReason{0};
-    std::atomic<bool> m_closeAutoRespond{true}, m_pingAutoRespond{true}, m_pongAutoConsume{true};
+    Setting<int> m_idleTimeoutMs{30000};
+    std::atomic<int> m_opcode{0}, m_failReason{0};
+    Setting<bool> m_closeAutoRespond{true}, m_pingAutoRespond{true}, m_pongAutoConsume{true};
     std::atomic<bool> m_pongConsumed{false}, m_hasFrame{false};  // read on this connection
 };
 

@@ -16,7 +16,8 @@ class ClsSsh final : public _clsSshClient {
 public:
     ClsSsh();
     void keepSettings(KeptSettings& kept) const override {
-        _clsSshClient::keepSettings(kept.keep(m_reqExecCharset, m_terminalModes));
+        _clsSshClient::keepSettings(kept.keep(m_reqExecCharset, m_terminalModes, m_caretControl, m_stderrToStdout,
+                                              m_stripColorCodes, m_maxPacketSize));
     }
 
     // For other classes
@@ -159,9 +160,9 @@ private:
     bool withReceived(const char* method, int channel, Use use);
     static bool toCharset(const XString& text, const XString& charset, DataBuffer& out);
 
-    std::atomic<bool> m_caretControl{false}, m_stderrToStdout{true}, m_stripColorCodes{true};
+    Setting<bool> m_caretControl{false}, m_stderrToStdout{true}, m_stripColorCodes{true};
     std::atomic<bool> m_wantsBareLf{false};  // so the server said
-    std::atomic<int> m_maxPacketSize{8192};
+    Setting<int> m_maxPacketSize{8192};
     Guarded<XString> m_reqExecCharset{"ANSI"};
     std::atomic<uint64_t> m_reports{0};
     Guarded<SshChannel::Refusal> m_openFailure;

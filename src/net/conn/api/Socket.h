@@ -24,7 +24,10 @@ class QuarvelFdSet;
 // functions here act on the object itself.
 class ClsSocket final : public _clsTls {
 public:
-    void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_texts)); }
+    void keepSettings(KeptSettings& kept) const override {
+        _clsTls::keepSettings(kept.keep(m_texts, m_bigEndian, m_keepAlive, m_ssl, m_maxReadIdleMs, m_maxSendIdleMs,
+                                        m_sendPacketSize, m_receivePacketSize));
+    }
     ClsSocket();
     ~ClsSocket() override;
 
@@ -286,8 +289,14 @@ private:
     bool addTo(QuarvelFdSet& sockets, bool forReading) const;
     void removeMember(const ClsSocket& member);
 
-    size_t receivePacketSize() const { return m_receivePacketSize > 0 ? size_t(m_receivePacketSize) : 4096; }
-    size_t sendPacketSize() const { return m_sendPacketSize > 0 ? size_t(m_sendPacketSize) : 65535; }
+    size_t receivePacketSize() const {
+        const int size = m_receivePacketSize;
+        return size > 0 ? size_t(size) : 4096;
+    }
+    size_t sendPacketSize() const {
+        const int size = m_sendPacketSize;
+        return size > 0 ? size_t(size) : 65535;
+    }
 
     Guarded<Link> m_link;
     Guarded<Destination> m_destination;
@@ -310,11 +319,11 @@ private:
 
     std::atomic<bool> m_looksUp{false}, m_reading{false}, m_writing{false}, m_accepting{false}, m_connecting{false},
         m_closing{false};
-    std::atomic<bool> m_bigEndian{true}, m_keepAlive{true}, m_keepSessionLog{false}, m_ssl{false},
-        m_lastMethodFailed{false};
+    Setting<bool> m_bigEndian{true}, m_keepAlive{true}, m_ssl{false};
+    Setting<int> m_maxReadIdleMs{0}, m_maxSendIdleMs{0}, m_sendPacketSize{65535}, m_receivePacketSize{4096};
+    std::atomic<bool> m_keepSessionLog{false}, m_lastMethodFailed{false};
     std::atomic<int> m_acceptFailReason{0}, m_receiveFailReason{0}, m_sendFailReason{0};
-    std::atomic<int> m_listenPort{0}, m_receivedInt{0}, m_maxReadIdleMs{0}, m_maxSendIdleMs{0};
-    std::atomic<int> m_sendPacketSize{65535}, m_receivePacketSize{4096};
+    std::atomic<int> m_listenPort{0}, m_receivedInt{0};
     std::atomic<int64_t> m_timingStart{0};
 };
 

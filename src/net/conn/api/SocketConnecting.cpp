@@ -332,16 +332,16 @@ void ClsSocket::copySettings(const ClsSocket& other) {
         own.soReuseAddr = settings.soReuseAddr;
     });
     put_HeartbeatMs(other.get_HeartbeatMs());
-    m_maxReadIdleMs = other.m_maxReadIdleMs.load();
-    m_maxSendIdleMs = other.m_maxSendIdleMs.load();
-    m_sendPacketSize = other.m_sendPacketSize.load();
-    m_receivePacketSize = other.m_receivePacketSize.load();
-    m_ssl = other.m_ssl.load();
+    m_maxReadIdleMs = other.m_maxReadIdleMs.snapshot();
+    m_maxSendIdleMs = other.m_maxSendIdleMs.snapshot();
+    m_sendPacketSize = other.m_sendPacketSize.snapshot();
+    m_receivePacketSize = other.m_receivePacketSize.snapshot();
+    m_ssl = other.m_ssl.snapshot();
     const auto server = other.m_tlsServer.snapshot();
     m_tlsServer.change([&](auto& own) { own = server; });
     m_keepSessionLog = other.m_keepSessionLog.load();
-    m_keepAlive = other.m_keepAlive.load();
-    m_bigEndian = other.m_bigEndian.load();
+    m_keepAlive = other.m_keepAlive.snapshot();
+    m_bigEndian = other.m_bigEndian.snapshot();
     const Texts theirs = other.m_texts.snapshot();
     m_texts.change([&](Texts& own) {
         own.stringCharset = theirs.stringCharset;
