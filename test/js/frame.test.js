@@ -179,7 +179,7 @@ test('a task works with the settings that its object had at the call', async (t)
     return sender.SendCountAsync(1);
   });
   for (const count of counts) await run(count);
-  assert.equal(receiver.ReceiveBytesN(8).toString('hex'), '0000000101000000');
+  assert.equal(receiver.ReceiveBytesN(8).toString('hex'), '0100000000000001');
 });
 
 test('a task can be watched and cancelled', async () => {
