@@ -14,6 +14,8 @@ struct HtmlEntity {
 
 // The entity of this name, or null.
 const HtmlEntity* findHtmlEntity(std::string_view name);
+// The character of any entity of HTML 4, also of those that code page 1252 lacks; 0 when there is none of this name.
+char32_t findHtmlCharacter(std::string_view name);
 // The name that a byte of code page 1252 is written by, or none.
 std::string_view htmlEntityName(uint8_t byte);
 // The character that a byte of code page 1252 stands for; bytes without one stand for themselves.

@@ -22,7 +22,8 @@ char32_t named(std::string_view name, bool allNames) {
                                                       "apos",   "zwnj", "zwj",    "lrm",    "rlm"};
     if (name == "aElig") name = "aelig";
     if (name == "Aelig") name = "AElig";
-    if (!allNames && std::find(std::begin(laterNames), std::end(laterNames), name) != std::end(laterNames)) return 0;
+    if (allNames) return findHtmlCharacter(name);
+    if (std::find(std::begin(laterNames), std::end(laterNames), name) != std::end(laterNames)) return 0;
     const HtmlEntity* entity = findHtmlEntity(name);
     return entity ? cp1252ToUnicode(entity->byte) : 0;
 }
@@ -40,7 +41,7 @@ void HtmlReferences::decode(std::string_view text, std::string& out) const {
         size_t length = readNumericReference(rest, c);
         if (length) {
             if (c < 0x100) c = cp1252ToUnicode(uint8_t(c));
-        } else if (size_t end = rest.substr(0, longestName + 1).find(';'); end != npos) {
+        } else if (size_t end = rest.substr(0, longestName + 2).find(';'); end != npos) {
             const std::string_view name = rest.substr(1, end - 1);
             if (name == "nbsp") {
                 out += nbsp;

@@ -7,7 +7,8 @@ namespace quarvel {
 
 // How character references of HTML text are resolved: each once.
 struct HtmlReferences {
-    // Names that code page 1252 has but older programs don't know: "hellip", "permil" and a few more.
+    // All names of HTML 4. Else without those that code page 1252 lacks, and some that older programs don't know:
+    // "hellip", "permil" and a few more.
     bool allNames = false;
     std::string_view nbsp = " ";  // what stands for "&nbsp;"
 

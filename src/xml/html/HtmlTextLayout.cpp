@@ -33,7 +33,9 @@ Break breakBehind(std::string_view tag) {
 
 class TextLayout {
 public:
-    explicit TextLayout(const HtmlTextLayout& settings) : m_settings(settings) {}
+    explicit TextLayout(const HtmlTextLayout& settings)
+        : m_settings(settings),
+          m_deepestIndent(settings.rightMargin > 0 ? std::min(settings.rightMargin / 2, 40) : 40) {}
 
     // The parser nests no more than some hundred elements.
     void add(const TreeNode& node, int indent, bool noSpace) {
@@ -52,7 +54,8 @@ public:
         const TreeNode* before = nullptr;
         for (const TreeNode* child = node.getFirstChild(); child; child = child->getNextSibling()) {
             const bool isIndented = child->tagEquals("li") || child->tagEquals("blockquote");
-            add(*child, indent + (isIndented ? 4 : 0), before ? before->tagEquals("a") : isLink);
+            add(*child, isIndented ? std::min(indent + 4, m_deepestIndent) : indent,
+                before ? before->tagEquals("a") : isLink);
             before = child;
         }
         m_preDepth -= isPre;
@@ -97,9 +100,11 @@ private:
         StringBuffer text;
         node.copyDecodedContent(text);
         if (!m_preDepth) return addText(text.view(), indent, noSpace, true);
-        if (m_settings.decodeHtmlEntities)
-            text.decodeHtmlEntities();
-        else
+        if (m_settings.decodeHtmlEntities) {
+            std::string decoded;
+            HtmlReferences{.allNames = true}.decode(text.view(), decoded);
+            text.setString(decoded);
+        } else
             text.decodeXmlEntitiesFrom(0);
         addPreformatted(text, indent);
     }
@@ -196,6 +201,7 @@ private:
     }
 
     const HtmlTextLayout& m_settings;
+    const int m_deepestIndent;  // leaves room for the text, and keeps that from growing with the square of its nesting
     std::string m_out;
     size_t m_lineStart = 0;   // of its text, behind the indentation
     int m_column = 0;         // without the indentation of a line that goes on …
