@@ -62,9 +62,9 @@ test('HTML becomes a tree, whatever its quality', () => {
 test('The XML is well-formed, whatever the page', () => {
   let seed = 7;
   const any = (list) => list[(seed = (seed * 1103515245 + 12345) & 0x7fffffff) % 65521 % list.length];
-  const names = 'html head body p div ul li table tr td th dl dt dd b a pre form select option script style br img x!y 1a ü× textarea # : a:b:c'.split(' ');
+  const names = 'html head body p div ul li table tr td th dl dt dd b a pre form select option script style br img x!y 1a ü× textarea # : a:b:c o:p'.split(' ');
   const pieces = [' ', '\n', 'text', '&amp;', '&#1;', '&#xFFFF;', '&nbsp;', ']]>', '<', '<>', '</', '<!', '<!--', '-->', '<!-- a -- b -->',
-    '<!doctype "a>', '<?xml version="1.0"?>', '<![CDATA[', '"', '\0', '\x1f', '\uffff', '\ud800', '</script>', ' a=1', ' A=2>', ' a="<&>" a=3', ' 1=x', ' =', ' d="a\n\t', ' €=1', '>'];
+    '<!doctype "a>', '<?xml version="1.0"?>', '<![CDATA[', '"', '\0', '\x1f', '\uffff', '\ud800', '</script>', ' a=1', ' A=2>', ' a="<&>" a=3', ' 1=x', ' =', ' d="a\n\t', ' xmlns:a=""', ' xmlns:o="u"', ' xml:lang=x', ' o:x=1>', ' €=1', '>'];
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'quarvel-'));
   try {
     const toXml = set(new HtmlToXml(), { XmlCharset: 'utf-8' });
@@ -75,7 +75,7 @@ test('The XML is well-formed, whatever the page', () => {
       return file;
     });
     const { status, stderr } = spawnSync('xmllint', ['--noout', ...files], { encoding: 'utf8', env: { ...process.env, LD_PRELOAD: '' } });
-    assert.strictEqual(status, 0, stderr);
+    assert.deepStrictEqual([status, stderr], [0, '']);  // also of prefixes that nobody has declared
   } finally {
     fs.rmSync(folder, { recursive: true });
   }

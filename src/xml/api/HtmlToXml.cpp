@@ -11,6 +11,7 @@
 #include "text/HtmlHelp.h"
 #include "xml/TreeNode.h"
 #include "xml/html/HtmlBytes.h"
+#include "xml/html/HtmlNamespaces.h"
 
 namespace quarvel {
 
@@ -103,6 +104,7 @@ void ClsHtmlToXml::UndropTextFormattingTags() {
 
 void ClsHtmlToXml::toXml(StringBuffer& out, LogBase& log) const {
     auto document = m_parser.parseHtml(m_html);
+    declareMissingPrefixes(document->root());
     StringBuffer charset(m_xmlCharset);
     if (charset.isEmpty()) {
         _qvHtmlHelp::getCharset(m_html, charset);
@@ -156,6 +158,7 @@ bool ClsHtmlToXml::ConvertFile(const XString& inPath, const XString& outPath) {
     _qvHtmlParse parser = m_parser;
     parser.namesCodePage = codePage;
     auto document = parser.parseHtml(html);
+    declareMissingPrefixes(document->root());
     document->root().setEncoding(charset);
     StringBuffer xml;
     document->root().emitXml(false, xml);
