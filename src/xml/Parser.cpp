@@ -242,7 +242,7 @@ private:
     // Whatever its name, it ends the element that is open.
     bool readEndTag() {
         takeUntil([](char c) { return c == '<' || c == '>'; });
-        skip('>');
+        const bool isWhole = skip('>');
         if (!m_current) return true;
         NodeText& content = m_current->m_content;
         if (!m_options.trimContent && m_current->m_children && !m_current->m_cdata) {
@@ -250,11 +250,12 @@ private:
             content.erase(
                 0, size_t(std::find_if_not(content.data(), content.data() + content.size(), isBlank) - content.data()));
         }
-        return closeElement();
+        return closeElement(isWhole);
     }
 
-    bool closeElement() {
+    bool closeElement(bool isWhole) {
         m_current = m_current->m_parent;
+        m_document.isWhole = isWhole && !m_current;
         return m_current;
     }
 
@@ -270,7 +271,8 @@ private:
         takeSpace();
         bool empty = skip('/');
         takeSpace();
-        while (!atEnd() && !skip('>')) {
+        bool isWhole = false;
+        while (!atEnd() && !(isWhole = skip('>'))) {
             readAttribute();
             takeSpace();
             if (skip('/')) {
@@ -278,7 +280,7 @@ private:
                 takeSpace();
             }
         }
-        return !empty || closeElement();
+        return !empty || closeElement(isWhole);
     }
 
     void readAttribute() {

@@ -31,6 +31,7 @@ public:
 
     bool emitBom = false;
     bool emitCompact = false;
+    bool isWhole = false;                  // its root element was closed when it was read: nothing is cut off
     AttributeSet declaration;              // version, encoding, standalone
     std::vector<std::string> styleSheets;  // whole processing instructions
     StringBuffer processingInstructions;   // the others, each with a line end

@@ -94,4 +94,15 @@ test('as XML, the last mail first', () => {
   assert.equal(loaded.LoadXml(path.join(folder, 'missing.xml')), false);
   assert.equal(loaded.SaveXml(path.join(folder, 'missing', 'bundle.xml')), false);
   assert.match(loaded.LastErrorText, /Failed to write XML file/);
+
+  // What is cut off, and what holds no mails, adds none.
+  emails[1].AddDataAttachment('a.bin', Buffer.alloc(3000));
+  const one = emails[1].GetXml(), many = bundleOf(...emails).GetXml();
+  const before = loaded.MessageCount, lastEnd = (xml) => xml.lastIndexOf('</');
+  for (const text of [many.slice(0, many.length / 2), many.slice(0, lastEnd(many)), many.slice(0, lastEnd(many) + 8),
+    one.slice(0, lastEnd(one)), 'a host', '<html></html>'])
+    assert.deepEqual([loaded.LoadXmlString(text), loaded.MessageCount], [false, before], text.slice(-40));
+  assert.deepEqual([loaded.LoadXmlString(one), loaded.LoadXmlString('<email_bundle/>'), loaded.MessageCount], [true, true, before + 1]);
+  const email = emails[0];
+  assert.deepEqual([email.SetFromXmlText(one.slice(0, lastEnd(one))), email.Subject, email.SetFromXmlText(one)], [false, 'a', true]);
 });

@@ -186,8 +186,16 @@ MimeMessage2::Part MimeMessage2::createFromXmlNode(const TreeNode& node, bool ad
     return part;
 }
 
-MimeMessage2::Part MimeMessage2::createFromXml(TextView xml, TextView rootTag, bool addPreamble, LogBase& log) {
+// None for what ends before its root does: a part of a mail would pass for the mail.
+static std::unique_ptr<TreeInfo> readWhole(TextView xml, LogBase& log) {
     auto document = TreeNode::parseXml(xml, {.trimContent = false});
+    if (document && document->isWhole) return document;
+    log.LogError("This is no XML, or its end is missing.");
+    return nullptr;
+}
+
+MimeMessage2::Part MimeMessage2::createFromXml(TextView xml, TextView rootTag, bool addPreamble, LogBase& log) {
+    auto document = readWhole(xml, log);
     if (!document) return nullptr;
     const TreeNode* node = &document->root();
     if (!node->tagEquals(rootTag)) node = document->root().searchTag(nullptr, rootTag);
@@ -197,13 +205,14 @@ MimeMessage2::Part MimeMessage2::createFromXml(TextView xml, TextView rootTag, b
 
 bool MimeMessage2::loadAllFromXml(TextView xml, std::vector<Part>& messages, TextView rootTag, bool addPreamble,
                                   LogBase& log) {
-    auto document = TreeNode::parseXml(xml, {.trimContent = false});
+    auto document = readWhole(xml, log);
     if (!document) return false;
     forEachMessage(document->root(), rootTag, [&](const TreeNode& node) {
         int depthLeft = maxDepth;
         if (Part message = createFromXmlNode(node, addPreamble, depthLeft, log)) messages.push_back(std::move(message));
     });
-    return true;
+    return !messages.empty() || document->root().tagMatches("*:email_bundle") ||
+           fail(log, "The XML has no mails in it.");
 }
 
 }  // namespace quarvel
