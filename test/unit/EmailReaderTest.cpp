@@ -33,6 +33,10 @@ TEST(EmailReader, MendsWhatOthersGotWrong) {
         {::mail("mixed", {plain, html, file}),
          "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), image/png!a.png=PNG)"},
         {::mail("mixed", {html, plain}), "multipart/mixed(text/html=<p>, text/plain=Hi)"},  // a footer
+        {::mail("mixed", {::mail("alternative", {plain, html}), plain, html}),
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), text/plain=Hi, text/html=<p>)"},
+        {::mail("mixed", {::mail("related", {html}), plain, html}),
+         "multipart/mixed(multipart/related(text/html=<p>), text/plain=Hi, text/html=<p>)"},
         // Files
         {file, "multipart/mixed(text/plain, image/png!a.png=PNG)"},
         {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {file}), plain}),

@@ -38,10 +38,13 @@ static int findText(const MimeMessage2& mixed, TextView type) {
     return -1;
 }
 
-// Two forms of one text beside each other. A plain one behind the HTML is a footer.
+// Two forms of one text beside each other. A plain one behind the HTML is a footer, and so are both behind the texts of
+// a mail that has them in place.
 static void makeAlternativeFromMixed(MimeMessage2& mixed, LogBase& log) {
     const int plain = findText(mixed, "text/plain"), html = findText(mixed, "text/html");
-    if (plain < 0 || html < plain) return;
+    if (plain < 0 || html < plain || findEnclosure(mixed, Enclosure::alternative)) return;
+    for (int i = 0; i < plain; ++i)
+        if (isEnclosure(*mixed.getPart(i), Enclosure::related)) return;
     if (mixed.getNumParts() == 2) return mixed.setContentType("multipart/alternative", true, log);
     LogContextExitor context(log, "makeAlternativeFromMixed");
     auto texts = MimeMessage2::createNewObject();
