@@ -202,6 +202,16 @@ test('images of an HTML text', () => {
   assert.equal(received.NumAttachments, 0);
   received.DropRelatedItems();
   assert.equal(received.NumRelatedItems, 0);
+
+  // An attachment that somebody put among them is none of them.
+  const part = (type, more = '') => `Content-Type: ${type}\r\n${more}\r\nx\r\n`;
+  for (const drop of ['RemoveHtmlAlternative', 'DropRelatedItems']) {
+    const letter = load(`Subject: s\r\nContent-Type: multipart/related; boundary=r\r\n\r\n--r\r\nContent-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n${
+      part('text/plain')}--a\r\n${part('text/html')}--a--\r\n--r\r\n${part('image/png', 'Content-ID: <1>\r\n')}--r\r\n${
+      part('application/msword', 'Content-Disposition: attachment; filename=a.doc\r\n')}--r--\r\n`);
+    letter[drop]();
+    assert.deepEqual([letter.NumAttachments, letter.GetAttachmentFilename(0), letter.NumRelatedItems, letter.GetPlainTextBody()], [1, 'a.doc', 0, 'x'], drop);
+  }
 });
 
 test('a style sheet in any charset', () => {
@@ -237,6 +247,11 @@ test('messages in a mail', () => {
   assert.equal(received.GetAttachedMessage(0).NumAttachedMessages, 1);
   received.RemoveAttachedMessages();
   assert.equal(received.NumAttachedMessages, 0);
+
+  const draft = load('Bcc: secret@example.org\r\nSubject: s\r\n\r\nx');
+  draft.FileDistList = 'secret.txt';
+  email.AttachEmail(draft);
+  assert.doesNotMatch(email.GetMime() + draft.CreateDsn('', '<a><Status>5</Status></a>', false).GetMime(), /secret/);
 });
 
 test('attachments go into an archive, and out of it', () => {

@@ -65,6 +65,12 @@ test('tells who signed a mail, and for whom it was encrypted', () => {
     assert.equal(email.GetEncryptedByCert().SubjectCN, 'bob');
     assert.equal(email.GetSignedByCertChain().NumCerts, 2);
     assert.equal(email.Body.trim(), 'Grüße');
+    // Written, moved or seen by its headers, it is the same mail. With another text it isn't.
+    email.GetMime();
+    email.AddHeaderField('X-Seen', 'yes');
+    assert.deepEqual([email.SignaturesValid, email.Clone().SignaturesValid, email.SignedBy !== ''], [true, true, true]);
+    name.endsWith('2') ? email.AddStringAttachment('a.txt', 'x') : email.Body = 'Changed';
+    assert.deepEqual([email.SignaturesValid, email.SignedBy, email.ReceivedSigned], [false, '', true]);
   }
 
   const stranger = new Email();

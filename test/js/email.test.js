@@ -81,6 +81,20 @@ test('recipients', () => {
   assert.equal(email.GetTo(99), null);
   email.ClearTo();
   assert.deepEqual([email.NumTo, email.GetHeaderField('To'), email.NumCC], [0, null, 1]);
+
+  // Bounces go to the sender, whoever that is now, or to whom the program has named.
+  email.From = 'ann@example.org';
+  email.From = 'Bob <bob@example.org>';
+  const stored = emailOf(email.GetMime());
+  assert.equal(email.BounceAddress, 'bob@example.org');
+  stored.FromAddress = 'carl@example.org';
+  assert.equal(stored.BounceAddress, 'carl@example.org');
+  for (const name of ['BounceAddress', 'Sender']) {
+    email[name] = email.FromAddress;
+    email.From = 'dora@example.org';
+    assert.equal(email.BounceAddress, 'bob@example.org', name);
+    email.From = 'bob@example.org';
+  }
 });
 
 test('header fields', () => {
@@ -404,6 +418,15 @@ test('answers', () => {
   assert.deepEqual([forward.Subject, forward.NumTo, forward.GetNumPartsOfType('application/pdf', false, false)], ['FW: Lunch', 0, 1]);
   assert.match(reply.Body, /Original Message[^]*At one\?/);
   assert.equal(email.GetMime(), before);
+
+  // What the stranger wants of his reader, and what mail systems wrote, is not for the next one.
+  const noted = emailOf('Delivered-To: bob@example.org', 'List-Unsubscribe: <https://example.org/bob>', 'Resent-To: zoe@example.org',
+    ...['Disposition-Notification-To', 'Return-Receipt-To', 'Errors-To', 'Sender'].map((name) => `${name}: eve@example.org`),
+    'In-Reply-To: <1@x>', 'References: <0@x> <1@x>', 'Message-ID: <2@x>', 'Subject: s', '', 'x');
+  for (const answer of [noted.CreateReply(), noted.CreateForward()])
+    assert.doesNotMatch(answer.Header, /^(Delivered|List|Resent|Disposition|Return|Errors|Sender)/m);
+  const answer = noted.CreateReply();
+  assert.deepEqual(['In-Reply-To', 'References'].map((name) => answer.GetHeaderField(name)), ['<2@x>', '<0@x> <1@x> <2@x>']);
 });
 
 test('reports', () => {

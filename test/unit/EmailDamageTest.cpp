@@ -72,7 +72,7 @@ void change(Email2& mail, size_t choice) {
         case 4:
             return mail.convertToReply(quiet);
         case 5:
-            mail.dropRelatedItems();
+            mail.dropRelatedItems(quiet);
             return mail.unSpamify(quiet);
         default:
             mail.getAttachedMessage(0, nullptr, quiet);

@@ -82,7 +82,7 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
         }
         mail->dropAttachments(quiet);
         EXPECT_EQ(getNumAttachments(mail->root(), quiet), 0);
-        mail->dropRelatedItems();
+        mail->dropRelatedItems(quiet);
         EXPECT_EQ(getNumRelatedItems(mail->root()), 0);
         EXPECT_TRUE(mail->root().header().hasField("Message-ID"));
     }

@@ -400,6 +400,7 @@ private:
     static void toCharset(const XString& text, TextView charset, DataBuffer& out);
 
     bool takeMail(Email2::Mail mail, LogBase& log);
+    Email2::Mail copyForOthers() const;
     static bool takePath(const XString& path, XString& out, LogBase& log);
     // Texts; these append
     bool getHtmlBodyText(StringBuffer& out, LogBase& log);

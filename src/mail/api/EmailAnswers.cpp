@@ -64,7 +64,7 @@ Ref<ClsEmail> ClsEmail::createReport(TextView method, TextView type, const XStri
 
     // It goes to others, as a mail that is sent.
     StringBuffer mime;
-    getMimeText(mime, "QVX-", log);
+    copyForOthers()->getMimeText(mime, "QVX-", log);
     MimeMessage2& original = addPart(*report);
     if (headerOnly) {
         mime.chopAtSubstr("\r\n\r\n", false);

@@ -10,11 +10,19 @@ int ClsEmail::get_NumAttachedMessages() {
     return getNumAttachedMessages(m_mail->root(), log());
 }
 
+// A draft may have a field with its blind recipients.
+Email2::Mail ClsEmail::copyForOthers() const {
+    Email2::Mail copy = m_mail->clone_v3();
+    copy->removeHeaderField("Bcc");
+    return copy;
+}
+
 bool ClsEmail::AttachEmail(ClsEmail& other) {
     CritSecPairExitor lock(*this, other);
     MethodFrame frame(*this, "AttachEmail");
     DataBuffer mime;
-    if (!other.getMimeBinary(mime, frame.log())) return frame.finish(false);
+    other.copyForOthers()->getMimeDb(mime, "QVX-", frame.log());
+    if (mime.isEmpty()) return frame.finish(false);
     getEmail2().attachMessage(mime.bytes(), frame.log());
     return frame.finish(true);
 }

@@ -247,7 +247,7 @@ void ClsEmail::DropRelatedItem(int index) {
 
 void ClsEmail::DropRelatedItems() {
     MethodFrame frame(*this, "DropRelatedItems");
-    getEmail2().dropRelatedItems();
+    getEmail2().dropRelatedItems(frame.log());
 }
 
 }  // namespace quarvel

@@ -106,7 +106,7 @@ bool ClsEmail::get_ReceivedSigned() {
 }
 bool ClsEmail::get_SignaturesValid() {
     CritSecExitor lock(*this);
-    return m_mail->common.signaturesValid();
+    return m_mail->common.signaturesValid() && m_mail->saysWhatWasSigned();
 }
 void ClsEmail::get_EncryptedBy(XString& out) {
     CritSecExitor lock(*this);
@@ -116,7 +116,7 @@ void ClsEmail::get_EncryptedBy(XString& out) {
 void ClsEmail::get_SignedBy(XString& out) {
     CritSecExitor lock(*this);
     const auto& signers = m_mail->common.security.signers;
-    subjectOf(signers.empty() ? nullptr : signers[0].certificate, out, log());
+    subjectOf(signers.empty() || !m_mail->saysWhatWasSigned() ? nullptr : signers[0].certificate, out, log());
 }
 
 Ref<ClsCert> ClsEmail::GetEncryptedByCert() {

@@ -55,6 +55,7 @@ Email2::Mail Email2::clone_v3() {
     copy->m_root = root().clone();
     copy->common = common;
     copy->m_from = m_from;
+    copy->m_bounceOfFrom = m_bounceOfFrom;
     copy->m_date = m_date;
     for (Kind kind : {to, cc, bcc})
         for (auto& recipient : recipients(kind))
@@ -73,6 +74,7 @@ size_t Email2::getHeapSize() const {
 
 void Email2::setHeaderFieldEx(TextView name, TextView value, bool atTop, LogBase& log) {
     if (name.empty()) return;
+    noteField(name);
     const StringBuffer text = onOneLine(value);
     switch (kindOf(name)) {
         case FieldKind::date:
@@ -99,10 +101,16 @@ void Email2::setHeaderFieldEx(TextView name, TextView value, bool atTop, LogBase
 void Email2::addHeaderField(TextView name, TextView value, bool atTop, LogBase& log) {
     const bool isOnlyOne = kindOf(name) != FieldKind::other || equalIgnoringCase(name, "Content-Transfer-Encoding") ||
                            equalIgnoringCase(name, "Content-ID");
+    noteField(name);
     if (isOnlyOne)
         setHeaderFieldEx(name, value, atTop, log);
     else
         root().addHeaderField(name, onOneLine(value), log, atTop);
+}
+
+// Whoever says himself where bounces go has the last word.
+void Email2::noteField(TextView name) {
+    if (equalIgnoringCase(name, bounceField)) m_bounceOfFrom.clear();
 }
 
 void Email2::removeHeaderField(TextView name) {
@@ -132,9 +140,12 @@ void Email2::writeFrom(LogBase& log) {
     StringBuffer value;
     m_from.emitOneAsMimeField(value, addressForm(), log);
     root().setHeaderField("From", value, log);
-    // Who gets what cannot be delivered stays when the sender changes.
-    if (!m_from.address.isEmpty() && !root().header().hasField(bounceField))
-        root().addHeaderField(bounceField, m_from.address, log);
+    // He gets what cannot be delivered, unless the program has named somebody for that.
+    if (m_from.address.isEmpty()) return;
+    StringBuffer bounce;
+    if (getHeaderField(bounceField, bounce) && (m_bounceOfFrom.isEmpty() || !bounce.equals(m_bounceOfFrom))) return;
+    root().setHeaderField(bounceField, m_from.address, log);
+    getHeaderField(bounceField, m_bounceOfFrom);
 }
 
 bool Email2::setFrom(TextView text, LogBase& log) {

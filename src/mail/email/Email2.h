@@ -27,6 +27,7 @@ struct _qvEmailCommon {
 
     // What came of opening it. Only signatures and encryption around the whole mail count.
     UnwrapInfo security;
+    uint64_t signedContent = 0;  // a sum of it
     bool signaturesValid() const { return security.numSignedLayers > 0 && security.signaturesValid; }
     bool decrypted() const { return security.numEncryptedLayers > 0 && security.decryptOk; }
 
@@ -138,7 +139,7 @@ public:
     void addRelatedItem(Part part, LogBase& log);
     bool addRelatedHeader(int index, TextView name, TextView value, LogBase& log);
     void dropRelatedItem(int index);
-    void dropRelatedItems();
+    void dropRelatedItems(LogBase& log);
     void fixRelated(LogBase& log);  // brings images to the HTML text that shows them
     void attachMessage(std::span<const uint8_t> mime, LogBase& log);
     bool removeAttachedMessage(int index);
@@ -168,6 +169,7 @@ public:
     Mail createMultipartSigned(const MimeSealing& how, SystemCerts& store, LogBase& log);
     Mail createSignedData(const MimeSealing& how, SystemCerts& store, LogBase& log);
     Mail createPkcs7Mime(const MimeSealing& how, SystemCerts& store, LogBase& log);
+    bool saysWhatWasSigned() const;  // false once a program has changed a text or a file
     bool isSigned() const;
     bool isEncrypted() const;
     // All bodies, in place
@@ -192,6 +194,7 @@ private:
 
     _qvEmailAddress::Form addressForm() const;
     void writeFrom(LogBase& log);
+    void noteField(TextView name);
     // Lists may grow by thousands, one by one. Their fields follow when somebody looks.
     MimeMessage2& upToDate() const {
         if (m_isNewerThanField[0] || m_isNewerThanField[1]) writeRecipients();
@@ -200,6 +203,7 @@ private:
     void writeRecipients() const;
     MimeWriter::Settings writerSettings(TextView skippedPrefix) const;
     Mail copyToSeal(MimeSealing& how, LogBase& log);
+    uint64_t sumOfContent() const;
     bool findSigner(SystemCerts& store, const char* noneMessage, LogBase& log);
     bool findRecipientCerts(SystemCerts& store, std::vector<Ref<Certificate>>& found, LogBase& log) const;
     static Mail readInner(const MimeMessage2* message, SystemCerts* keys, LogBase& log);
@@ -207,10 +211,12 @@ private:
     MimeMessage2* setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
                                    LogBase& log);
     void quoteHeader(const StringBuffer& subject, LogBase& log);
+    void referToOriginal(LogBase& log);
     void becomeAnswer(bool toSender, LogBase& log);
 
     Part m_root;
     _qvEmailAddress m_from;
+    StringBuffer m_bounceOfFrom;  // what the field for bounces has of the sender; it follows him
     _qvEmailAddress::List m_recipients[3];
     mutable bool m_isNewerThanField[3] = {};  // the last one has none
     QuarvelSysTime m_date;

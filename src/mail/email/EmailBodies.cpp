@@ -148,9 +148,8 @@ MimeMessage2* Email2::addAlternativeBody(DataBuffer& body, bool isText, TextView
 
 bool Email2::addAlternativePart(Part part, TextView mediaType, LogBase& log) {
     if (!part) return false;
-    MimeMessage2& enclosure = ensureAlternativeEnclosure(log);
     removeAlternative(mediaType, log);
-    enclosure.addPart(std::move(part));
+    ensureAlternativeEnclosure(log).addPart(std::move(part));
     return true;
 }
 
@@ -163,8 +162,11 @@ void Email2::removeAlternative(TextView mediaType, LogBase& log) {
         // The text may stand with its images, and many mails don't say of what type that enclosure is.
         const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
         if (part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
-            (text && text->getContentType().equalsNoCase(mediaType)))
-            return enclosure->removePart(i);
+            (text && text->getContentType().equalsNoCase(mediaType))) {
+            const Part removed = enclosure->detachPart(i);
+            for (Part& attachment : detachAttachments(*removed)) addAttachmentPart(std::move(attachment), log);
+            return;
+        }
     }
 }
 

@@ -122,9 +122,14 @@ void Email2::dropRelatedItem(int index) {
     if (related && index >= 0 && index < related->getNumParts() - 1) related->removePart(index + 1);
 }
 
-void Email2::dropRelatedItems() {
+void Email2::dropRelatedItems(LogBase& log) {
     MimeMessage2* related = findRelatedEnclosure(root());
-    while (related && related->getNumParts() > 1) related->removePart(related->getNumParts() - 1);
+    if (!related || related->getNumParts() < 2) return;
+    Part text = related->detachPart(0);
+    std::vector<Part> attachments = detachAttachments(*related);
+    related->removeAllParts();
+    related->addPart(std::move(text));
+    for (Part& attachment : attachments) addAttachmentPart(std::move(attachment), log);
 }
 
 void Email2::fixRelated(LogBase& log) {

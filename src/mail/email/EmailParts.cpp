@@ -61,6 +61,20 @@ std::vector<MimeMessage2::Part> detachParts(MimeMessage2& enclosure) {
     return parts;
 }
 
+std::vector<MimeMessage2::Part> detachAttachments(MimeMessage2& enclosure) {
+    std::vector<MimeMessage2::Part> found;
+    for (int i = 0; i < enclosure.getNumParts();) {
+        MimeMessage2& part = *enclosure.getPart(i);
+        if (part.isAttachment() && !part.isMultipart()) {
+            found.push_back(enclosure.detachPart(i));
+            continue;
+        }
+        for (auto& inner : detachAttachments(part)) found.push_back(std::move(inner));
+        ++i;
+    }
+    return found;
+}
+
 void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log) {
     auto fromA = detachParts(a), fromB = detachParts(b);
     for (auto& part : fromA) b.addPart(std::move(part));

@@ -29,6 +29,8 @@ inline MimeMessage2* findRelatedEnclosure(MimeMessage2& part) { return findEnclo
 int indexInParent(const MimeMessage2& part);
 MimeMessage2::Part detachFromParent(MimeMessage2& part);
 std::vector<MimeMessage2::Part> detachParts(MimeMessage2& enclosure);  // all of them, in order
+// What calls itself an attachment in an enclosure, in order; among the images of a text, too.
+std::vector<MimeMessage2::Part> detachAttachments(MimeMessage2& enclosure);
 // Two enclosures take each other's type and parts; neither may be in the other.
 void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log);
 

@@ -52,6 +52,7 @@ public:
         reader.readSenderAndRecipients();
         if (repairs.joinsRelated) joinRelated(mail->root());
         mendParts(*mail, log);
+        if (mail->common.security.numSignedLayers > 0) mail->common.signedContent = mail->sumOfContent();
         return mail;
     }
 
@@ -83,6 +84,10 @@ private:
         root.header().getMimeFieldUtf8("From", from);
         if (!from.isEmpty() && m_mail.m_from.loadSingleEmailAddr(from, 0, m_log))
             m_mail.m_from.displayName.qbDecodeToUtf8();
+        // A mail that this program has stored
+        StringBuffer bounce;
+        if (m_mail.getHeaderField("QVX-Bounce-Address", bounce) && bounce.equals(m_mail.m_from.address))
+            m_mail.m_bounceOfFrom = bounce;
         constexpr const char* names[] = {"To", "Cc", "Bcc"};
         for (Kind kind : {to, cc, bcc}) root.getHeaderAddresses(names[kind - 1], m_mail.m_recipients[kind - 1], m_log);
         root.header().getMimeFieldUtf8("Date", date);

@@ -88,10 +88,29 @@ void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
     }
 }
 
+// What a reader puts it under (RFC 5322, 3.6.4)
+void Email2::referToOriginal(LogBase& log) {
+    StringBuffer id, references;
+    getHeaderField("Message-ID", id);
+    if (!getHeaderField("References", references)) getHeaderField("In-Reply-To", references);
+    removeHeaderField("In-Reply-To");
+    id.trim();
+    references.trim();
+    if (id.isEmpty()) return;
+    setHeaderField("In-Reply-To", id, log);
+    if (!references.isEmpty()) references.appendChar(' ');
+    references.append(id);
+    setHeaderField("References", references, log);
+}
+
 void Email2::becomeAnswer(bool toSender, LogBase& log) {
-    // What others wrote about the way that the mail took, and what programs keep in it
-    removeHeaderField("Received");
-    for (const char* prefix : {"dkim-", "qvx-", "qvz-", "x-"}) root().removeFieldsWithPrefix(prefix);
+    // What others wrote about the way that the mail took, what they want from who gets it, and what programs keep in it
+    for (const char* field : {"Received", "Delivered-To", "Sender", "Errors-To", "Disposition-Notification-To",
+                              "Disposition-Notification-Options", "Return-Receipt-To"})
+        removeHeaderField(field);
+    for (const char* prefix : {"dkim-", "list-", "resent-", "qvx-", "qvz-", "x-"})
+        root().removeFieldsWithPrefix(prefix);
+    if (toSender) referToOriginal(log);
     if (!findAlternative(root(), "text/plain") && !findAlternative(root(), "text/html")) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer empty;

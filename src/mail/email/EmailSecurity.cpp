@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Crc32.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "crypto/cipher/CryptAes.h"
@@ -33,6 +34,23 @@ void protect(MimeMessage2& part, LogBase& log) {
 }
 
 }  // namespace
+
+// Of all texts and files, in whatever order and places. Header fields and encodings also change when a mail is written.
+static uint64_t sumOf(const MimeMessage2& part) {
+    constexpr uint64_t prime = 0x100000001B3;
+    const DataBuffer& body = part.getBodyDb();
+    uint64_t sum = part.getNumParts() > 0
+                       ? 0
+                       : (uint64_t(body.getSize()) << 32 | crc32(0, body.getData(), body.getSize())) * prime + 1;
+    for (int i = 0; i < part.getNumParts(); ++i) sum += sumOf(*part.getPart(i));
+    return sum;
+}
+
+uint64_t Email2::sumOfContent() const { return sumOf(*m_root); }
+
+bool Email2::saysWhatWasSigned() const {
+    return common.security.numSignedLayers > 0 && common.signedContent == sumOfContent();
+}
 
 // What is signed or encrypted is ready to be sent, and a copy: this mail stays as it is.
 Email2::Mail Email2::copyToSeal(MimeSealing& how, LogBase& log) {
