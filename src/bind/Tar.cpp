@@ -8,8 +8,10 @@ namespace quarvel {
 static constexpr Member members[] = {
     property<&ClsTar::get_CaptureXmlListing, &ClsTar::put_CaptureXmlListing>("CaptureXmlListing"),
     property<&ClsTar::get_Charset, &ClsTar::put_Charset>("Charset"),
+    // Unset, folders keep the permissions that they have on the disk.
     property<&ClsTar::get_DirMode, &ClsTar::put_DirMode>("DirMode"),
     property<&ClsTar::get_DirPrefix, &ClsTar::put_DirPrefix>("DirPrefix"),
+    // Unset, files keep the permissions that they have on the disk.
     property<&ClsTar::get_FileMode, &ClsTar::put_FileMode>("FileMode"),
     property<&ClsTar::get_GroupId, &ClsTar::put_GroupId>("GroupId"),
     property<&ClsTar::get_GroupName, &ClsTar::put_GroupName>("GroupName"),
@@ -20,6 +22,8 @@ static constexpr Member members[] = {
     property<&ClsTar::get_NoAbsolutePaths, &ClsTar::put_NoAbsolutePaths>("NoAbsolutePaths"),
     property<&ClsTar::get_NumDirRoots>("NumDirRoots"),
     percentDoneScale,
+    // For files whose names end with .sh, .csh, .bash or .bsh. Unset, they keep the permissions that they have on the
+    // disk.
     property<&ClsTar::get_ScriptFileMode, &ClsTar::put_ScriptFileMode>("ScriptFileMode"),
     property<&ClsTar::get_SuppressOutput, &ClsTar::put_SuppressOutput>("SuppressOutput"),
     property<&ClsTar::get_UntarCaseSensitive, &ClsTar::put_UntarCaseSensitive>("UntarCaseSensitive"),

@@ -12,20 +12,30 @@ static constexpr Member members[] = {
     property<&ClsZip::get_CaseSensitive, &ClsZip::put_CaseSensitive>("CaseSensitive"),
     property<&ClsZip::get_ClearArchiveAttribute, &ClsZip::put_ClearArchiveAttribute>("ClearArchiveAttribute"),
     property<&ClsZip::get_ClearReadOnlyAttr, &ClsZip::put_ClearReadOnlyAttr>("ClearReadOnlyAttr"),
+    // An archive that is opened shows its own, if it has one; with the next one yours is back.
     property<&ClsZip::get_Comment, &ClsZip::put_Comment>("Comment"),
     property<&ClsZip::get_DecryptPassword, &ClsZip::put_DecryptPassword>("DecryptPassword"),
     property<&ClsZip::get_DiscardPaths, &ClsZip::put_DiscardPaths>("DiscardPaths"),
     property<&ClsZip::get_EncryptKeyLength, &ClsZip::put_EncryptKeyLength>("EncryptKeyLength"),
+    // Encrypts what is written, by AES unless Encryption or PasswordProtect say otherwise. Entries of an opened archive
+    // that were in the clear are encrypted, too.
     property<&ClsZip::get_EncryptPassword, &ClsZip::put_EncryptPassword>("EncryptPassword"),
+    // 4 is AES, 0 none, whatever the password. An archive that is opened shows its own until you set another; with the
+    // next one yours is back.
     property<&ClsZip::get_Encryption, &ClsZip::put_Encryption>("Encryption"),
     property<&ClsZip::get_FileCount>("FileCount"),
+    // The file that is written. After CloseZip and WriteZipAndClose it is not written again before this is set, or
+    // another archive is begun or opened.
     property<&ClsZip::get_FileName, &ClsZip::put_FileName>("FileName"),
     property<&ClsZip::get_HasZipFormatErrors>("HasZipFormatErrors"),
     heartbeatMs,
+    // Whether the other files are packed or unpacked where one may not be read or written. Extract is false all the
+    // same.
     property<&ClsZip::get_IgnoreAccessDenied, &ClsZip::put_IgnoreAccessDenied>("IgnoreAccessDenied"),
     property<&ClsZip::get_NumEntries>("NumEntries"),
     property<&ClsZip::get_OemCodePage, &ClsZip::put_OemCodePage>("OemCodePage"),
     property<&ClsZip::get_OverwriteExisting, &ClsZip::put_OverwriteExisting>("OverwriteExisting"),
+    // The traditional protection, which every program knows and which is easily broken. Encryption reads 0 meanwhile.
     property<&ClsZip::get_PasswordProtect, &ClsZip::put_PasswordProtect>("PasswordProtect"),
     property<&ClsZip::get_PathPrefix, &ClsZip::put_PathPrefix>("PathPrefix"),
     percentDoneScale,
@@ -41,6 +51,7 @@ static constexpr Member members[] = {
     method<&ClsZip::AppendCompressed>("AppendCompressed"),
     method<&ClsZip::AppendData>("AppendData"),
     method<&ClsZip::AppendDataEncoded>("AppendDataEncoded"),
+    // An archive that stands in the folder leaves itself out.
     method<&ClsZip::AppendFiles>("AppendFiles", withAsync),
     method<&ClsZip::AppendFilesEx>("AppendFilesEx", withAsync),
     method<&ClsZip::AppendHex>("AppendHex"),
@@ -77,7 +88,9 @@ static constexpr Member members[] = {
     method<&ClsZip::RemoveNoCompressExtension>("RemoveNoCompressExtension"),
     method<&ClsZip::SetCompressionLevel>("SetCompressionLevel"),
     method<&ClsZip::SetExclusions>("SetExclusions"),
+    // For reading and writing. Set before an archive is opened, it only reads that one.
     method<&ClsZip::SetPassword>("SetPassword"),
+    // The number of files that were written, or -1. Files that may not be written are not counted.
     method<&ClsZip::Unzip>("Unzip", withAsync | succeedsUnlessNegative),
     method<&ClsZip::UnzipInto>("UnzipInto", withAsync | succeedsUnlessNegative),
     method<&ClsZip::UnzipMatching>("UnzipMatching", withAsync | succeedsUnlessNegative),

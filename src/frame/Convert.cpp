@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/MethodFrame.h"
 #include "core/Unicode.h"
 #include "frame/Host.h"
 
@@ -249,8 +250,10 @@ MaybeLocal<Value> makeValue(Environment& environment, const Member& member, Resu
         return failureValue(isolate, member);
     }
     if (!made.IsEmpty()) return made;
-    object.put_LastMethodSuccess(false);
-    object.log().LogError("The result is too large for the host.");
+    // The method's own log ends with its success.
+    MethodFrame frame(object, member.name, MethodFrame::waiting);
+    frame.log().LogError("The result is too large for the host.");
+    frame.finish(false);
     return failureValue(isolate, member);
 }
 

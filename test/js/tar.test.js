@@ -27,6 +27,8 @@ const makeTree = (root) => {
     fs.writeFileSync(path.join(root, name), text);
     fs.utimesSync(path.join(root, name), 1e9, 1e9);
   }
+  fs.chmodSync(path.join(root, 'plain'), 0o600);
+  fs.chmodSync(path.join(root, 'empty'), 0o755);
   fs.symlinkSync('plain', path.join(root, 'link'));
   fs.symlinkSync(long, path.join(root, 'folder link'));
   fs.symlinkSync('t'.repeat(120), path.join(root, 'link to a long name'));
@@ -35,6 +37,8 @@ const makeTree = (root) => {
 
 test('other programs unpack what Tar packs', (t) => {
   const at = folder(t), tree = makeTree(at('tree'));
+  const statusOf = (root, name) => ((status) => [name, status.mode.toString(8), status.mtimeMs])(fs.statSync(path.join(root, name)));
+  for (const [name, time] of [['empty', -1e12], ['block', 9e12]]) fs.utimesSync(path.join(tree, name), new Date(time), new Date(time));
   for (const format of ['gnu', 'pax', 'ustar'])
     for (const [write, options] of [['WriteTar', '-xf'], ['WriteTarGz', '-xzf'], ['WriteTarBz2', '-xjf']])
       for (const program of ['tar', 'bsdtar']) {
@@ -48,8 +52,7 @@ test('other programs unpack what Tar packs', (t) => {
         fs.renameSync(path.join(tree, 'archive'), at('archive'));
         run('diff', '-r', '--no-dereference', tree, at('out'));
         fs.renameSync(at('archive'), path.join(tree, 'archive'));
-        assert.equal(fs.statSync(at('out/plain')).mtimeMs, 1e12);
-        assert.equal(fs.statSync(at('out/run.sh')).mode & 0o777, 0o755);
+        for (const name of ['plain', 'empty', 'block', 'run.sh']) assert.deepEqual(statusOf(at('out'), name), statusOf(tree, name));
         fs.rmSync(at('out'), { recursive: true });
       }
 });
@@ -104,6 +107,20 @@ test('headers for a whole archive are no files', (t) => {
   tar.UntarFromDir = at('out');
   assert.equal(tar.Untar(at('a.tar')), 1);
   assert.deepEqual(fs.readdirSync(at('out')), ['a']);
+
+  // A label, the names that a folder had when an incremental archive was made, and a link to a folder, which is left out
+  fs.rmSync(at('tree'), { recursive: true });
+  fs.mkdirSync(at('tree/folder'), { recursive: true });
+  fs.writeFileSync(at('tree/folder/b'), 'text');
+  fs.utimesSync(at('tree/folder/b'), new Date(-1e12), new Date(-1e12));
+  fs.symlinkSync('folder', at('tree/link'));
+  run('tar', '-C', at('tree'), '--label=backup', '-g', at('snapshot'), '-cf', at('a.tar'), 'folder', 'link');
+  fs.rmSync(at('out'), { recursive: true });
+  assert.ok(tar.VerifyTar(at('a.tar')), tar.LastErrorText);
+  assert.match(tar.ListXml(at('a.tar')), /<filename>folder\/b<\/filename>[^]*<mtime t="-1000000000">[^<]* Apr 1938/);
+  assert.equal(tar.Untar(at('a.tar')), 2, tar.LastErrorText);
+  assert.deepEqual(fs.readdirSync(at('out'), { recursive: true }).sort(), ['folder', 'folder/b']);
+  assert.equal(fs.statSync(at('out/folder/b')).mtimeMs, -1e12);
 });
 
 // Archives that nobody would write by accident

@@ -133,6 +133,15 @@ test('Zip opens what others write, and finds entries', (t) => {
   assert.ok(!zip.WriteZip() && !zip.WriteZipAndClose());
   assert.equal(fs.readFileSync(at('damaged.zip'), 'utf8'), 'PK...');
   assert.ok(zip.NewZip(at('damaged.zip')) && zip.WriteZip(), zip.LastErrorText);
+  // Nor does who writes on after a close, unless the name was set anew.
+  for (const close of ['CloseZip', 'WriteZipAndClose']) {
+    zip.OpenZip(at('a.zip'));
+    zip[close]();
+    assert.ok(!zip.WriteZip() && !zip.WriteZipAndClose());
+    assert.equal(Object.keys(pythonReads(at('a.zip'))).length, 3);
+  }
+  zip.FileName = at('a.zip');
+  assert.ok(zip.WriteZip(), zip.LastErrorText);
 });
 
 test('an entry changes its name, time, comment and content', (t) => {
@@ -234,7 +243,9 @@ test('extracting takes what is wanted', (t) => {
     assert.equal(fs.readFileSync(`${out}/z`, 'utf8'), 'z');
     fs.rmSync(`${out}/z`);
     fs.mkdirSync(`${out}/z`);
-    assert.equal(zip.Unzip(out), 2);  // what the system refuses does no harm, unless a program minds it
+    // What the system refuses doesn't stop the others, unless a program minds it. But not all is there.
+    assert.equal(zip.Unzip(out), 2);
+    assert.ok(!zip.Extract(out) && !zip.GetEntryByName('z').Extract(out));
     zip.IgnoreAccessDenied = false;
     assert.equal(zip.Unzip(out), -1);
     assert.ok(!zip.LastMethodSuccess);
@@ -303,6 +314,50 @@ test('passwords protect what is written', (t) => {
   zip.AppendString('secret', 'the content');
   assert.ok(!zip.WriteToMemory().includes('the content'));
   assert.ok(zip.PasswordProtect);
+});
+
+test('what encrypts an archive, and what an open leaves behind', (t) => {
+  const at = folder(t), zip = new Zip(), both = (zip) => zip.SetPassword('p');
+  const write = (zip, name) => {
+    zip.FileName = at(name);
+    zip.AppendString('new', 'new');
+    assert.ok(zip.WriteZip(), zip.LastErrorText);
+    return run('7z', ['l', '-slt', at(name)]).match(/^Method = .*/gm).map((line) => /AES|ZipCrypto|$/.exec(line)[0]).join();
+  };
+  zip.Comment = 'PK\x05\x06 and so on, for longer than the end record has bytes';
+  assert.equal(write(zip, 'plain'), '');
+  Object.assign(zip, { Comment: 'secret', Encryption: 4, EncryptPassword: 'p' });
+  assert.equal(write(zip, 'secret'), 'AES,AES');
+  for (const [before, opened, after, expected] of [
+    [{ EncryptPassword: 'p' }, '', {}, 'AES'],
+    [both, '', {}, 'AES'],
+    [{ EncryptPassword: 'p', Encryption: 0 }, '', {}, ''],
+    [{ EncryptPassword: 'p', PasswordProtect: false }, '', {}, ''],
+    [{ EncryptPassword: 'p', PasswordProtect: true }, '', {}, 'ZipCrypto'],
+    [both, 'plain', {}, ','],  // it may be there to read
+    [{}, 'plain', both, 'AES,AES'],
+    [{ EncryptPassword: 'p' }, 'plain', {}, 'AES,AES'],
+    [{}, 'plain', { EncryptPassword: 'p', PasswordProtect: true }, 'ZipCrypto,ZipCrypto'],
+    [both, 'secret', {}, 'AES,AES,AES'],
+  ]) {
+    const made = new Zip();
+    const choose = (how) => (typeof how === 'function' ? how(made) : Object.assign(made, how));
+    choose(before);
+    if (opened) assert.ok(made.OpenZip(at(opened)), made.LastErrorText);
+    choose(after);
+    for (const again of ['', ',' + expected.split(',').at(-1)]) assert.equal(write(made, 'a.zip'), expected + again);
+    assert.match(run('7z', ['t', '-pp', at('a.zip')]), /Everything is Ok/);
+  }
+
+  // The next archive is the program's again.
+  const other = Object.assign(new Zip(), { Comment: 'own' });
+  for (const comment of [/^PK/, /^secret$/]) {
+    assert.ok(other.OpenZip(at(comment.test('secret') ? 'secret' : 'plain')));
+    assert.match(other.Comment, comment);
+  }
+  other.NewZip(at('b.zip'));
+  assert.equal(other.Comment, 'own');
+  assert.equal(write(other, 'b.zip'), '');
 });
 
 test('settings say how entries are packed', (t) => {

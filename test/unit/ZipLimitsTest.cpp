@@ -1,5 +1,6 @@
 #include <random>
 
+#include "FileSizeLimit.h"
 #include "ZipFixture.h"
 
 using namespace quarvel;
@@ -80,6 +81,12 @@ TEST_F(ZipLimitsTest, KeepsTheOldArchiveWhenAWriteFails) {
     EXPECT_FALSE(writeTo("a.zip"));
     EXPECT_FALSE(zip.quickAppend(folder + "a.zip", {}, log));
     EXPECT_TRUE(read("a.zip") == old);
+    {
+        // On a full disk the first write fails, and has changed the file all the same.
+        const FileSizeLimit limit(old.size() + 10);
+        EXPECT_FALSE(zip.quickAppend(folder + "a.zip", {}, log));
+    }
+    EXPECT_TRUE(read("a.zip") == old);
     DataBuffer memory;
     memory.appendStr("before");
     EXPECT_FALSE(zip.writeZipToMemory(memory, {}, log));
@@ -99,16 +106,34 @@ TEST_F(ZipLimitsTest, KeepsTheOldArchiveWhenAWriteFails) {
 TEST_F(ZipLimitsTest, AppendsToNoArchiveBehindOtherData) {
     write("b", std::string(1000, 'b'));
     run("zip -q -0 full.zip b");
+    run("zip -q -0 -fz large.zip b");
     const std::string empty = "PK\5\6" + std::string(18, '\0');
-    add("new", "content");
-    for (const std::string& archive : {read("full.zip"), empty}) {
+    for (const std::string& archive : {read("full.zip"), read("large.zip"), empty}) {
         write("a.zip", "#!/bin/sh\n" + archive);
+        ASSERT_TRUE(open("a.zip"));
+        EXPECT_EQ(contentOf("b"), archive == empty ? "-" : std::string(1000, 'b')) << errors.error;
+        zip.newZip("");
+        add("new", "content");
         EXPECT_FALSE(zip.quickAppend(folder + "a.zip", {}, log));
         EXPECT_TRUE(read("a.zip") == "#!/bin/sh\n" + archive);
         write("a.zip", archive);
         EXPECT_TRUE(zip.quickAppend(folder + "a.zip", {}, log));
         EXPECT_TRUE(unzipAccepts("a.zip"));
     }
+}
+
+// A small archive whose entries share their data could unpack to any size.
+TEST_F(ZipLimitsTest, RefusesOverlappingEntries) {
+    for (const char* name : {"a", "b", "c"}) write(name, std::string(1000, name[0]));
+    run("zip -q -0 a.zip a b c");
+    std::string archive = read("a.zip");
+    const size_t first = archive.find("PK\1\2"), second = archive.find("PK\1\2", first + 1);
+    archive.replace(second + 42, 4, archive, first + 42, 4);
+    write("a.zip", archive);
+    ASSERT_TRUE(open("a.zip"));
+    EXPECT_EQ(contentOf("a") + contentOf("b"), "--");
+    EXPECT_EQ(contentOf("c"), std::string(1000, 'c'));
+    EXPECT_FALSE(writeTo("b.zip"));
 }
 
 // Whatever an archive says, it is read to an end, and nothing gets outside of the folder.

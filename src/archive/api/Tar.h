@@ -20,12 +20,12 @@ public:
     void put_CaptureXmlListing(bool capture) { put(&UntarSettings::capturesListing, capture); }
     void get_Charset(XString& out) const { out = get(&UntarSettings::charset); }
     void put_Charset(const XString& charset) { put(&UntarSettings::charset, charset); }
-    int get_DirMode() const { return int(get(&TarContent::dirMode)); }
-    void put_DirMode(int mode) { put(&TarContent::dirMode, uint32_t(mode)); }
+    int get_DirMode() const { return int(get(&TarContent::dirMode).value_or(0755)); }
+    void put_DirMode(int mode) { put(&TarContent::dirMode, std::optional(uint32_t(mode))); }
     void get_DirPrefix(XString& out) const { out = get(&TarContent::dirPrefix); }
     void put_DirPrefix(const XString& prefix);
-    int get_FileMode() const { return int(get(&TarContent::fileMode)); }
-    void put_FileMode(int mode) { put(&TarContent::fileMode, uint32_t(mode)); }
+    int get_FileMode() const { return int(get(&TarContent::fileMode).value_or(0644)); }
+    void put_FileMode(int mode) { put(&TarContent::fileMode, std::optional(uint32_t(mode))); }
     int get_GroupId() const { return int(get(&TarContent::groupId)); }
     void put_GroupId(int id) { put(&TarContent::groupId, uint32_t(id)); }
     void get_GroupName(XString& out) const { out = get(&TarContent::groupName); }
@@ -37,8 +37,8 @@ public:
     bool get_NoAbsolutePaths() const { return get(&UntarSettings::noAbsolutePaths); }
     void put_NoAbsolutePaths(bool none) { put(&UntarSettings::noAbsolutePaths, none); }
     int get_NumDirRoots() const { return int(get(&TarContent::roots).size()); }
-    int get_ScriptFileMode() const { return int(get(&TarContent::scriptMode)); }
-    void put_ScriptFileMode(int mode) { put(&TarContent::scriptMode, uint32_t(mode)); }
+    int get_ScriptFileMode() const { return int(get(&TarContent::scriptMode).value_or(0755)); }
+    void put_ScriptFileMode(int mode) { put(&TarContent::scriptMode, std::optional(uint32_t(mode))); }
     bool get_SuppressOutput() const { return get(&UntarSettings::suppressesOutput); }
     void put_SuppressOutput(bool suppress) { put(&UntarSettings::suppressesOutput, suppress); }
     bool get_UntarCaseSensitive() const { return get(&TarPatterns::caseSensitive); }

@@ -24,7 +24,7 @@ void ClsZip::put_Encryption(int kind) {
         const std::string_view comment = settings.comment.view();
         if (comment.starts_with("This Zip has been encrypted with Quarvel Zip") ||
             comment.starts_with(";*.AZ-\r\n-#_#;"))
-            settings.comment.clear();
+            settings.setComment({});
         settings.chooseEncryption(kind);
     });
 }
@@ -33,8 +33,20 @@ void ClsZip::put_PasswordProtect(bool protect) {
     m_zip.system().settings.change([&](ZipSettings& settings) {
         if (protect)
             settings.chooseEncryption(ZipSettings::traditional);
-        else if (settings.encryption == ZipSettings::traditional)
+        else if (settings.encryption == ZipSettings::traditional || settings.encryption == ZipSettings::none)
             settings.chooseEncryption(ZipSettings::none);
+    });
+}
+
+void ClsZip::put_EncryptPassword(const XBurnAfterUsing& password) {
+    m_zip.system().setEncryptPassword(password);
+    put(&ZipSettings::passwordUse, ZipSettings::PasswordUse::writing);
+}
+
+void ClsZip::put_FileName(const XString& path) {
+    m_zip.system().settings.change([&](ZipSettings& settings) {
+        settings.fileName = path;
+        settings.isClosed = false;
     });
 }
 
@@ -67,6 +79,7 @@ void ClsZip::SetCompressionLevel(int level) {
 void ClsZip::SetPassword(const XBurnAfterUsing& password) {
     put_DecryptPassword(password);
     put_EncryptPassword(password);
+    put(&ZipSettings::passwordUse, ZipSettings::PasswordUse::both);
 }
 
 void ClsZip::AddNoCompressExtension(const XString& extension) {
@@ -124,7 +137,7 @@ Ref<ClsStringArray> ClsZip::GetExclusions() {
 
 void ClsZip::CloseZip() {
     MethodFrame frame(*this, "CloseZip", MethodFrame::brief);
-    m_zip.resetArchive();
+    m_zip.closeArchive();
 }
 
 bool ClsZip::NewZip(const XString& path) {

@@ -23,7 +23,9 @@ public:
     bool get_ClearReadOnlyAttr() const { return get(&ZipSettings::clearReadOnlyAttr); }
     void put_ClearReadOnlyAttr(bool clear) { put(&ZipSettings::clearReadOnlyAttr, clear); }
     void get_Comment(XString& out) const { out = get(&ZipSettings::comment); }
-    void put_Comment(const XString& comment) { put(&ZipSettings::comment, comment); }
+    void put_Comment(const XString& comment) {
+        m_zip.system().settings.change([&](ZipSettings& settings) { settings.setComment(comment); });
+    }
     void get_DecryptPassword(XString& out) const { out = m_zip.system().decryptPassword(); }
     void put_DecryptPassword(const XBurnAfterUsing& password) { m_zip.system().setDecryptPassword(password); }
     bool get_DiscardPaths() const { return get(&ZipSettings::discardPaths); }
@@ -33,9 +35,9 @@ public:
     int get_EncryptKeyLength() const { return get(&ZipSettings::encryptKeyLength); }
     void put_EncryptKeyLength(int bits) { put(&ZipSettings::encryptKeyLength, bits); }
     void get_EncryptPassword(XString& out) const { out = m_zip.system().encryptPassword(); }
-    void put_EncryptPassword(const XBurnAfterUsing& password) { m_zip.system().setEncryptPassword(password); }
+    void put_EncryptPassword(const XBurnAfterUsing& password);
     void get_FileName(XString& out) const { out = get(&ZipSettings::fileName); }
-    void put_FileName(const XString& path) { put(&ZipSettings::fileName, path); }
+    void put_FileName(const XString& path);
     bool get_IgnoreAccessDenied() const { return get(&ZipSettings::ignoreAccessDenied); }
     void put_IgnoreAccessDenied(bool ignore) { put(&ZipSettings::ignoreAccessDenied, ignore); }
     int get_OemCodePage() const { return get(&ZipSettings::oemCodePage); }

@@ -178,7 +178,7 @@ bool ClsZip::WriteZip(ProgressEvent* progress) {
 bool ClsZip::WriteZipAndClose(ProgressEvent* progress) {
     LongCall call(*this, "WriteZipAndClose", progress);
     const bool ok = m_zip.writeZipToFile(&call.monitor, call.log());
-    if (ok) m_zip.resetArchive();
+    if (ok) m_zip.closeArchive();
     return call.finish(ok);
 }
 
@@ -220,16 +220,16 @@ int ClsZip::unzip(const char* method, const XString& directory, const ZipArchive
 }
 
 bool ClsZip::Extract(const XString& directory, ProgressEvent* progress) {
-    return unzip("Extract", directory, {}, progress) >= 0;
+    return unzip("Extract", directory, {.needsAll = true}, progress) >= 0;
 }
 bool ClsZip::ExtractInto(const XString& directory, ProgressEvent* progress) {
-    return unzip("ExtractInto", directory, {.ignoreZipDirs = true}, progress) >= 0;
+    return unzip("ExtractInto", directory, {.ignoreZipDirs = true, .needsAll = true}, progress) >= 0;
 }
 bool ClsZip::ExtractMatching(const XString& directory, const XString& pattern, ProgressEvent* progress) {
-    return unzip("ExtractMatching", directory, {.pattern = pattern}, progress) >= 0;
+    return unzip("ExtractMatching", directory, {.pattern = pattern, .needsAll = true}, progress) >= 0;
 }
 bool ClsZip::ExtractNewer(const XString& directory, ProgressEvent* progress) {
-    return unzip("ExtractNewer", directory, {.onlyNewer = true}, progress) >= 0;
+    return unzip("ExtractNewer", directory, {.onlyNewer = true, .needsAll = true}, progress) >= 0;
 }
 int ClsZip::Unzip(const XString& directory, ProgressEvent* progress) { return unzip("Unzip", directory, {}, progress); }
 int ClsZip::UnzipInto(const XString& directory, ProgressEvent* progress) {

@@ -228,7 +228,7 @@ bool ClsZipEntry::extract(const char* method, const XString& directory, bool dis
     to.baseDir = directory;
     to.discardPaths = discardPaths;
     ProgressMonitor monitor(*this, progress, int64_t(entry->getUncompressedSize()));
-    const bool ok = entry->inflateToFile(to, &monitor, frame.log());
+    const bool ok = entry->inflateToFile(to, &monitor, frame.log()) && !to.isIncomplete;
     if (ok) monitor.consumeRemaining(frame.log());
     return frame.finish(ok);
 }

@@ -94,11 +94,15 @@ bool TarEntryReader::setField(std::string_view keyword, std::string_view value, 
         Field field;
         uint32_t TarHeader::*target;
     };
-    static constexpr Number numbers[] = {{"uid", userId, &TarHeader::userId},
-                                         {"gid", groupId, &TarHeader::groupId},
-                                         {"mtime", modified, &TarHeader::modified},
-                                         {"atime", accessed, &TarHeader::accessed},
-                                         {"ctime", changed, &TarHeader::changed}};
+    static constexpr Number numbers[] = {{"uid", userId, &TarHeader::userId}, {"gid", groupId, &TarHeader::groupId}};
+    struct Time {
+        const char* keyword;
+        Field field;
+        int64_t TarHeader::*target;
+    };
+    static constexpr Time times[] = {{"mtime", modified, &TarHeader::modified},
+                                     {"atime", accessed, &TarHeader::accessed},
+                                     {"ctime", changed, &TarHeader::changed}};
     for (const Text& text : texts) {
         if (keyword != text.keyword) continue;
         (m_given.*text.target).setString(value);
@@ -110,6 +114,12 @@ bool TarEntryReader::setField(std::string_view keyword, std::string_view value, 
     for (const Number& known : numbers) {
         if (keyword != known.keyword) continue;
         m_given.*known.target = uint32_t(number);
+        m_fields |= known.field;
+        return true;
+    }
+    for (const Time& known : times) {
+        if (keyword != known.keyword) continue;
+        m_given.*known.target = number;
         m_fields |= known.field;
         return true;
     }

@@ -23,7 +23,9 @@ public:
     // The data of the header are to come to takeText, whole.
     bool wantsText() const { return m_entry.hasText(); }
     [[nodiscard]] bool takeText(const DataBuffer& text, LogBase& log);
-    bool hasEntry() const { return m_entry.typeFlag != TarHeader::global && !wantsText(); }
+    bool hasEntry() const {
+        return m_entry.typeFlag != TarHeader::global && m_entry.typeFlag != TarHeader::volumeLabel && !wantsText();
+    }
     const TarHeader& entry() const { return m_entry; }
     char typeFlag() const { return m_entry.typeFlag; }
 

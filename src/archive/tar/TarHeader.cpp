@@ -43,10 +43,28 @@ int64_t decodeBase256(std::span<const uint8_t> bytes) {
     return value;
 }
 
+uint64_t readOctalNumber(std::string_view digits) {
+    uint64_t value = 0;
+    size_t at = 0;
+    while (at < digits.size() && digits[at] == ' ') ++at;
+    for (; at < digits.size() && digits[at] >= '0' && digits[at] <= '7'; ++at) value = value * 8 + (digits[at] - '0');
+    return value;
+}
+
 // The check leaves out the field's last byte, and the number may take it in.
 bool readOctal(std::span<const uint8_t> raw, size_t offset, size_t size, uint32_t& value) {
     if (!isOctalField(raw.data() + offset, size - 1)) return false;
     value = octalToUInt32(text(raw, offset, size));
+    return true;
+}
+
+bool readTime(std::span<const uint8_t> raw, size_t offset, int64_t& value) {
+    if (isBinary(raw, offset))
+        value = decodeBase256(raw.subspan(offset, 12));
+    else if (isOctalField(raw.data() + offset, 11))
+        value = int64_t(readOctalNumber(text(raw, offset, 12).view()));
+    else
+        return false;
     return true;
 }
 
@@ -61,14 +79,6 @@ uint32_t readBase64Id(TextView digits) {
     DataBuffer bytes;
     ContentCoding::decodeBase64ToDb(digits, bytes);
     return bytes.isEmpty() ? 0 : uint32_t(decodeBase256(bytes.bytes()));
-}
-
-uint64_t readOctalSize(std::string_view digits) {
-    uint64_t value = 0;
-    size_t at = 0;
-    while (at < digits.size() && digits[at] == ' ') ++at;
-    for (; at < digits.size() && digits[at] >= '0' && digits[at] <= '7'; ++at) value = value * 8 + (digits[at] - '0');
-    return value;
 }
 
 void appendElement(StringBuffer& out, const char* tag, TextView value) {
@@ -112,14 +122,14 @@ bool TarHeader::parseHeader(std::span<const uint8_t, blockSize> raw, bool& isEnd
     path.append(name);
     if (log.isVerbose()) log.LogDataSb("filename", path);
     typeFlag = char(raw[156]);
-    isDirectory = typeFlag == directory;
+    isDirectory = typeFlag == directory || typeFlag == listedDirectory;
 
     if (isBinary(raw, 124)) {
         if (log.isVerbose()) log.LogInfo("Size is Base256");
         size = decodeBase256(raw.subspan(124, 12));
     } else {
         if (!isOctalField(raw.data() + 124, 11)) return false;
-        size = int64_t(readOctalSize(text(raw, 124, 11).view()));
+        size = int64_t(readOctalNumber(text(raw, 124, 11).view()));
     }
     if (size < 0) return fail(log, "Invalid size, header is likely garbage.");
     if (log.isVerbose()) log.LogDataInt64("fileSize", size);
@@ -129,15 +139,14 @@ bool TarHeader::parseHeader(std::span<const uint8_t, blockSize> raw, bool& isEnd
         userId = readBase64Id(text(raw, 108, 8));
     else if (!readId(raw, 108, userId))
         return false;
-    if (!readId(raw, 116, groupId) || !readOctal(raw, 136, 12, modified) || !readOctal(raw, 148, 8, checksum))
-        return false;
+    if (!readId(raw, 116, groupId) || !readTime(raw, 136, modified) || !readOctal(raw, 148, 8, checksum)) return false;
 
     linkName.append(text(raw, 157, 100));
     magic.append(text(raw, 257, 6));
     version.append(text(raw, 263, 2));
     userName.append(text(raw, 265, 32));
     groupName.append(text(raw, 297, 32));
-    prefix.append(text(raw, 345, 155));
+    if (!magic.equals("ustar ")) prefix.append(text(raw, 345, 155));  // GNU has times there
     if (!prefix.isEmpty()) {
         path.setString(prefix);
         path.append2("/", name);
@@ -167,8 +176,9 @@ void TarHeader::appendXmlEntry(StringBuffer& out, TextView charset, TextView ext
     FileTime64(modified).toSystemTime(time);
     time.toLocalTime();
     _qvDateParser::sysTimeToRfc822(time, date);
-    formatToSb(out, "\t\t<mtime t=\"%u\">", modified);
-    out.append2(date, "</mtime>\r\n");
+    out.append("\t\t<mtime t=\"");
+    out.appendInt64(modified);
+    out.append3("\">", date, "</mtime>\r\n");
 
     if (!linkName.isEmpty()) appendTextElement(out, "linkname", linkName, charset);
     if (!userName.isEmpty()) appendTextElement(out, "uname", userName, charset);
@@ -215,7 +225,7 @@ void TarHeaderWriter::setText(size_t offset, size_t size, TextView text) {
     std::ranges::copy(text.view().substr(0, size), m_block.begin() + ptrdiff_t(offset));
 }
 
-void TarHeaderWriter::setNumber(size_t offset, size_t size, uint64_t value) {
+void TarHeaderWriter::setNumber(size_t offset, size_t size, int64_t value) {
     const size_t digits = size - 1;
     uint8_t* const field = m_block.data() + offset;
     if (value >> (3 * digits) == 0) {

@@ -28,6 +28,8 @@ public:
         extended = 'x',  // fields of the next entry as records
         global = 'g',    // and of all that follow
         sparse = 'S',
+        listedDirectory = 'D',  // its data tell which files were there
+        volumeLabel = 'V',
     };
 
     // False for what is no header, mostly with the reason in the log. The end of the archive is a header of zeros.
@@ -54,7 +56,7 @@ public:
     StringBuffer magic, version;
     int64_t size = 0;
     uint32_t mode = 0, userId = 0, groupId = 0;
-    uint32_t modified = 0, accessed = 0, changed = 0;  // Unix time; 0: not known
+    int64_t modified = 0, accessed = 0, changed = 0;  // Unix time; 0: not known
     uint32_t checksum = 0;
     char typeFlag = 0;
     bool isDirectory = false;
@@ -68,7 +70,7 @@ public:
     explicit TarHeaderWriter(Format format);
     void setText(size_t offset, size_t size, TextView text);  // cut where it is too long
     // In octal digits, or where these do not suffice in the form that has the highest bit set.
-    void setNumber(size_t offset, size_t size, uint64_t value);
+    void setNumber(size_t offset, size_t size, int64_t value);
     // With the checksum, after which nothing is to be set.
     std::span<const uint8_t> finish();
 

@@ -82,7 +82,7 @@ public:
                 return fail(m_log, "Untar aborted by application. (1)");
             bool isEnd;
             if (!nextEntry(walk, reader, isEnd, m_log)) return false;
-            if (isEnd) return !m_extracts || m_unpacker.makeLinks(m_log);
+            if (isEnd) return !m_extracts || makeLinks();
             if (m_log.isVerbose()) m_log.LogDataInt64("filePosition", walk.position());
             const TarHeader& entry = reader.entry();
             if (m_settings.capturesListing) entry.appendXmlEntry(listing, m_settings.charset);
@@ -101,12 +101,18 @@ public:
         }
         m_log.LogInfo("Reached untar maximum count");
         m_log.LogDataUint32("UntarMaxCount", m_settings.maxCount);
-        return m_unpacker.makeLinks(m_log);
+        return makeLinks();
     }
 
     uint32_t count = 0;
 
 private:
+    bool makeLinks() {
+        if (!m_unpacker.makeLinks(m_log)) return false;
+        count -= m_unpacker.numLinksLeftOut();
+        return true;
+    }
+
     bool isSkipped(const TarUnpacker::Place& place, const TarHeader& entry) {
         bool skip = false;
         if (m_io.monitor())

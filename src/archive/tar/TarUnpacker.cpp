@@ -41,7 +41,7 @@ std::unique_ptr<OutputFile> TarUnpacker::createFile(const Place& place, const Ta
 }
 
 bool TarUnpacker::finishFile(OutputFile& file, const TarHeader& entry, LogBase& log) {
-    const auto known = [&](uint32_t time) { return FileTime64(time ? time : entry.modified); };
+    const auto known = [&](int64_t time) { return FileTime64(time ? time : entry.modified); };
     file.setFileTimes(known(entry.changed), known(entry.accessed), FileTime64(entry.modified), log);
     return file.closeFile() || fail(log, "Failed to write the last data of a file.");
 }
@@ -101,6 +101,7 @@ bool TarUnpacker::makeLinks(LogBase& log) {
     if (!waiting.empty()) {
         log.LogInfo("Links are left out that lead to no unpacked file.");
         log.LogDataInt64("numLinks", int64_t(waiting.size()));
+        m_numLeftOut += uint32_t(waiting.size());
         size_t shown = 0;
         for (const Link& link : m_links) {
             if (shown == 20) break;

@@ -51,6 +51,7 @@ public:
     // Gives the files that were unpacked the further names. What a link points to outside of the archive stays out of
     // reach: such links are left out, and the log says so.
     [[nodiscard]] bool makeLinks(LogBase& log);
+    uint32_t numLinksLeftOut() const { return m_numLeftOut; }
 
     // The listing of the entries, as XML
     static void beginListing(StringBuffer& out) {
@@ -70,6 +71,7 @@ private:
     const UntarSettings m_settings;
     std::unordered_map<std::string, std::string> m_files;  // what was unpacked, and where, by its path in the archive
     std::vector<Link> m_links;
+    uint32_t m_numLeftOut = 0;
 };
 
 }  // namespace quarvel

@@ -264,18 +264,22 @@ private:
 
         TarHeaderWriter header(format);
         header.setText(0, 100, name);
-        header.setNumber(100, 8,
-                         type == TarHeader::directory ? m_content.dirMode
-                         : isScript(path)             ? m_content.scriptMode
-                                                      : m_content.fileMode);
+        header.setNumber(100, 8, mode(path, type, status));
         setOwner(header);
-        header.setNumber(124, 12, uint64_t(size));
-        header.setNumber(136, 12, uint32_t(status.modified));
+        header.setNumber(124, 12, size);
+        header.setNumber(136, 12, status.modified);
         header.setText(156, 1, TextView(std::string(1, type)));
         header.setText(157, 100, linkTarget);
         setOwnerNames(header);
         header.setText(345, 155, prefix);
         return writeBytes(header.finish()) || fail(m_log, "Failed to write TAR header.");
+    }
+
+    uint32_t mode(std::string_view path, TarHeader::Type type, const FileStatus& status) const {
+        const auto& chosen = type == TarHeader::directory ? m_content.dirMode
+                             : isScript(path)             ? m_content.scriptMode
+                                                          : m_content.fileMode;
+        return chosen.value_or(type == TarHeader::symbolicLink ? 0777 : status.mode);
     }
 
     void setOwner(TarHeaderWriter& header) const {
@@ -292,7 +296,7 @@ private:
         TarHeaderWriter header(TarHeaderWriter::Format::gnu);
         header.setText(0, 100, "././@LongLink");
         for (size_t offset : {100, 108, 116}) header.setNumber(offset, 8, 0);
-        header.setNumber(124, 12, name.size() + 1);
+        header.setNumber(124, 12, int64_t(name.size() + 1));
         header.setNumber(136, 12, 0);
         header.setText(156, 1, TextView(std::string(1, type)));
         setOwnerNames(header);
@@ -303,10 +307,10 @@ private:
                         const FileStatus& status) {
         TarHeaderWriter header(TarHeaderWriter::Format::pax);
         header.setText(0, 100, path);
-        header.setNumber(100, 8, type == TarHeader::directory ? m_content.dirMode : m_content.fileMode);
+        header.setNumber(100, 8, mode(path, type, status));
         setOwner(header);
-        header.setNumber(124, 12, records.size());
-        header.setNumber(136, 12, uint32_t(status.modified));
+        header.setNumber(124, 12, int64_t(records.size()));
+        header.setNumber(136, 12, status.modified);
         header.setText(156, 1, "x");
         return writeBytes(header.finish()) && writeText(records);
     }

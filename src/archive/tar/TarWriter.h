@@ -24,7 +24,7 @@ struct TarContent {
     TarPatterns patterns;
     XString dirPrefix;
     TarHeaderWriter::Format format = TarHeaderWriter::Format::gnu;
-    uint32_t dirMode = 0755, fileMode = 0644, scriptMode = 0755;
+    std::optional<uint32_t> dirMode, fileMode, scriptMode;  // none: as on the disk
     uint32_t userId = 1000, groupId = 1000;
     XString userName, groupName;
 };

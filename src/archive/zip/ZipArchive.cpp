@@ -12,6 +12,15 @@ void ZipArchive::resetArchive() {
     m_system->clearZipSystem();
     m_openedAsZip64 = false;
     m_unopenedPath.clear();
+    m_system->settings.change([](ZipSettings& settings) { settings.beginArchive(); });
+}
+
+void ZipArchive::closeArchive() {
+    CritSecExitor lock(*m_system);
+    const XString unopened = m_unopenedPath;
+    resetArchive();
+    m_unopenedPath = unopened;
+    m_system->settings.change([](ZipSettings& settings) { settings.isClosed = true; });
 }
 
 void ZipArchive::newZip(TextView path) {
@@ -51,23 +60,28 @@ bool ZipArchive::openFromMemData(const std::shared_ptr<MemoryData>& data, Openin
     if (!directory.findEnd(*data, log)) return fail(log, "Failed to get central dir locations.");
 
     // All entries or none
-    std::vector<std::unique_ptr<ZipEntryBase>> entries;
+    std::vector<std::unique_ptr<ZipEntryMapped>> entries;
     if (!directory.readEntries(*data, io, log, [&](const ZipHeader& header, std::span<const uint8_t> texts) {
             entries.push_back(std::make_unique<ZipEntryMapped>(*m_system, data, header, texts));
         }))
         return false;
+    ZipEntryMapped::refuseOverlapping(entries);
     m_hasFormatErrors = false;
     if (opening == Opening::again) m_system->clearZipSystem();
     for (auto& entry : entries) m_system->appendEntry(std::move(entry));
 
     if (opening != Opening::added) m_openedAsZip64 = directory.isZip64();
-    if (opening == Opening::again) return true;
-    const bool keepsEncryption = opening == Opening::added &&
-                                 m_system->settings.read([](auto& settings) { return settings.encryptionIsChosen; });
+    // What is known of an archive that was written stays, but its password may have encrypted it.
+    const bool keepsEncryption = opening != Opening::anew && m_system->settings.read([&](auto& settings) {
+        return settings.encryptionIsChosen || (opening == Opening::again && settings.encryption);
+    });
     if (!keepsEncryption) m_system->detectEncryption(log);
-    if (opening == Opening::added) return true;
+    if (opening != Opening::anew) return true;
     m_system->settings.change([&](ZipSettings& settings) {
         settings.encryptionIsChosen = false;
+        settings.isOpened = true;
+        if (settings.passwordUse == ZipSettings::PasswordUse::both)
+            settings.passwordUse = ZipSettings::PasswordUse::onlyReading;
         if (!directory.comment.isEmpty())
             settings.comment.setFromUtf8(zipTextToUtf8(directory.comment.text(), false, settings.oemCodePage));
     });

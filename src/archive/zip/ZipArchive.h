@@ -21,6 +21,8 @@ public:
 
     // An empty archive, whose settings stay. Nothing is written.
     void resetArchive();
+    // The same, and until there is a new archive or another name, the file is not written again.
+    void closeArchive();
     void newZip(TextView path);
 
     // With keepEntries the file's entries come behind those that are there, and the archive keeps its name.
@@ -65,6 +67,7 @@ public:
         std::optional<XString> pattern = {};
         bool onlyNewer = false;
         bool ignoreZipDirs = false;
+        bool needsAll = false;  // fails where a file can't be created, also where that is to stop nothing
     };
     [[nodiscard]] bool unzipFromBaseDir(const XString& baseDir, const Selection& selection, int& count,
                                         const _qvIoParams& io, LogBase& log);
@@ -74,8 +77,8 @@ private:
     [[nodiscard]] bool openFromMemData(const std::shared_ptr<MemoryData>& data, Opening opening, const _qvIoParams& io,
                                        LogBase& log);
     bool writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBase& log);
-    bool writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log);
-    bool writeZipWithEvents(_qvOutput& out, const _qvIoParams& io, LogBase& log);
+    bool writeZipToOutput(_qvOutput& out, TextView target, const _qvIoParams& io, LogBase& log);
+    bool writeZipWithEvents(_qvOutput& out, TextView target, const _qvIoParams& io, LogBase& log);
 
     Ref<ZipSystem> m_system;
     bool m_openedAsZip64 = false;

@@ -160,7 +160,9 @@ bool ZipArchive::appendFileEx(const XString& text, const FileChoice& choice, int
         if (!isWanted(path, isDirectory, list.getCurrentSize(), io.monitor())) continue;
         if (settings.discardPaths) FileSys::getFilenamePart(XString(relative), relative);
         const std::string name = joined(spec.inzipBase, std::string(relative.view()));
-        m_system->appendEntry(ZipEntryFile::createFileEntry(*m_system, isDirectory, path, name, log));
+        auto entry = ZipEntryFile::createFileEntry(*m_system, isDirectory, path, name, log);
+        entry->markAsListed();
+        m_system->appendEntry(std::move(entry));
         ++count;
         if (!isDirectory && !tellAdded(path, list.getCurrentSize(), io.monitor())) {
             log.LogError("Aborted by application callback.");

@@ -115,7 +115,7 @@ bool ZipArchive::unzipFromBaseDir(const XString& baseDir, const Selection& selec
     Extraction extraction(*m_system, selection, to, io.monitor(), log);
     const bool ok = extraction.choose() && extraction.run();
     count = to.numUnzipped;
-    return ok;
+    return ok && !(selection.needsAll && to.isIncomplete);
 }
 
 }  // namespace quarvel

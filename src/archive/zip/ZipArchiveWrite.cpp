@@ -14,8 +14,25 @@ using namespace zip;
 
 namespace {
 
+// Without another choice of the program, and where nothing is encrypted, its password decides.
+void chooseEncryption(ZipWriting& writing, const ZipSystem& archive) {
+    using Use = ZipSettings::PasswordUse;
+    ZipSettings& settings = writing.settings;
+    const auto hasEncrypted = [&] {
+        for (int i = 0; const ZipEntryBase* entry = archive.entryAt(i); ++i)
+            if (entry->isAesEncrypted() || entry->isZipCryptoEncrypted()) return true;
+        return false;
+    };
+    if (!settings.encryptionIsChosen && settings.encryption == ZipSettings::none && !writing.password.isEmpty() &&
+        settings.passwordUse != Use::onlyReading &&
+        (settings.passwordUse == Use::writing || !settings.isOpened || !hasEncrypted()))
+        settings.chooseEncryption(settings.own.encryption.value_or(ZipSettings::aes));
+    writing.encryptsCopies = settings.encryptionIsChosen && settings.encryption != ZipSettings::none;
+}
+
 // What a write would find out too late.
 bool prepare(ZipWriting& writing, const ZipSystem& archive, LogBase& log) {
+    chooseEncryption(writing, archive);
     const int encryption = writing.settings.encryption;
     log.LogDataLong("oemCodePage", writing.settings.oemCodePage);
     log.LogDataLong("encryption", encryption == ZipSettings::traditional ? 0 : encryption);
@@ -37,6 +54,10 @@ bool writeEntry(ZipEntryBase& entry, ZipWriting& writing, ProgressMonitor& monit
     const uint64_t size = entry.getUncompressedSize();
     ProgressEvent& listener = monitor.getProgressEvent();
     const bool isDirectory = entry.isDirectory();
+    if (!isDirectory && entry.isListedFile(writing.target)) {
+        if (log.isVerbose()) log.LogDataSb("theArchiveItself", name);
+        return true;
+    }
     if (!isDirectory) {
         bool skip = false;
         listener.ZippingFile(name.getString(), size, skip);
@@ -104,10 +125,11 @@ bool ZipArchive::writeEntries(ZipWriting& writing, const _qvIoParams& io, LogBas
     return true;
 }
 
-bool ZipArchive::writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
+bool ZipArchive::writeZipToOutput(_qvOutput& out, TextView target, const _qvIoParams& io, LogBase& log) {
     LogContextExitor context(log, "writeZipToOutput");
     CritSecExitor lock(*m_system);
     ZipWriting writing(*m_system, out);
+    writing.target = target;
     writing.forceZip64 = m_openedAsZip64 || log.hasOption("ForceZip64");
     log.LogDataBool("forceZip64", writing.forceZip64);
     if (!writeEntries(writing, io, log)) return false;
@@ -120,33 +142,38 @@ bool ZipArchive::writeZipToOutput(_qvOutput& out, const _qvIoParams& io, LogBase
 }
 
 bool ZipArchive::writeZipToFile(const _qvIoParams& io, LogBase& log) {
-    const XString path = m_system->settings.read([](auto& settings) { return settings.fileName; });
+    const auto [path, isClosed] =
+        m_system->settings.read([](auto& settings) { return std::pair(settings.fileName, settings.isClosed); });
     log.LogDataX("targetZipPath", path);
-    if (!path.isEmpty() && path.view() == m_unopenedPath.view() && FileSys::checkFileExists(path, log))
-        return fail(log, "This file could not be opened, and is not replaced. NewZip begins a new one in its place.");
+    const bool isUnopened = path.view() == m_unopenedPath.view();
+    if (!path.isEmpty() && (isUnopened || isClosed) && FileSys::checkFileExists(path, log))
+        return fail(log, isUnopened ? "This file could not be opened, and is not replaced. NewZip begins a new one in "
+                                      "its place."
+                                    : "The archive was closed, and is not replaced. NewZip begins a new one in its "
+                                      "place.");
     if (!ensureFileUtf8(path, log)) return fail(log, "Error in auto-creating directories to target zip path.");
     FileReplacement file;
     if (!file.begin(path, log)) return fail(log, "Failed to create output file.");
     HandleOutput out(file.handle());
-    return writeZipWithEvents(out, io, log) &&
+    return writeZipWithEvents(out, path, io, log) &&
            (file.commit(log) || fail(log, "Unable to replace the existing zip with the new zip."));
 }
 
 bool ZipArchive::writeZipToMemory(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     const size_t before = out.getSize();
     OutputDataBuffer output(out);
-    if (writeZipWithEvents(output, io, log)) return true;
+    if (writeZipWithEvents(output, {}, io, log)) return true;
     out.setDataSize(before);
     return false;
 }
 
-bool ZipArchive::writeZipWithEvents(_qvOutput& out, const _qvIoParams& io, LogBase& log) {
+bool ZipArchive::writeZipWithEvents(_qvOutput& out, TextView target, const _qvIoParams& io, LogBase& log) {
     ProgressMonitor* monitor = io.monitor();
     if (monitor) {
         monitor->getProgressEvent().WriteZipBegin();
         monitor->progressInfo("writeZipBegin", "writeZipBegin");
     }
-    const bool ok = writeZipToOutput(out, io, log);
+    const bool ok = writeZipToOutput(out, target, io, log);
     if (monitor) {
         monitor->getProgressEvent().WriteZipEnd();
         monitor->progressInfo("writeZipEnd", "writeZipEnd");
@@ -176,7 +203,7 @@ bool ZipArchive::quickAppend(TextView path, const _qvIoParams& io, LogBase& log)
         const uint64_t size = archive.getSize64();
         // Positions are wrong where something stands in front of the archive: entries would be written over.
         const uint64_t end = old.zip64EndPosition ? old.zip64EndPosition : old.endPosition;
-        if (old.position > end || old.size != end - old.position)
+        if (old.shift || old.position > end || old.size != end - old.position)
             return fail(log, "The central directory is not where the archive says.");
         const uint8_t* bytes = archive.getMemData64(old.position, size_t(size - old.position), log);
         if (!bytes) return false;
@@ -187,13 +214,15 @@ bool ZipArchive::quickAppend(TextView path, const _qvIoParams& io, LogBase& log)
     if (!FileSys::openForReadWriteInto(file, path, reason, log)) return false;
     HandleOutput out(file);
     ZipWriting writing(*m_system, out);
+    writing.target = path;
     if (!out.seekAbsolute(int64_t(old.position), log) || !writeEntries(writing, io, log) ||
         !writeCentralDir(writing, old, std::as_const(tail).bytes().first(size_t(old.size)), old.comment.text(), io,
                          log) ||
         !file.truncateAt(out.getPosition(), log)) {
-        if (out.getBytesWritten() > 0 && (!file.setFilePointerAbsolute(int64_t(old.position), log) ||
-                                          !file.writeBytes(std::as_const(tail).getData(), tail.getSize(), log) ||
-                                          !file.truncateAt(int64_t(old.position + tail.getSize()), log)))
+        const bool wasTouched = out.getBytesWritten() > 0 || out.hasFailed();
+        if (wasTouched && (!file.setFilePointerAbsolute(int64_t(old.position), log) ||
+                           !file.writeBytes(std::as_const(tail).getData(), tail.getSize(), log) ||
+                           !file.truncateAt(int64_t(old.position + tail.getSize()), log)))
             log.LogError("The archive could not be put back as it was.");
         return false;
     }

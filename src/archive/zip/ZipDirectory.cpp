@@ -1,10 +1,17 @@
 #include "archive/zip/ZipDirectory.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace quarvel {
 
 using namespace zip;
+
+static bool hasSignature(MemoryData& archive, uint64_t position, uint32_t signature) {
+    LogNull quiet;
+    const uint8_t* bytes = archive.getMemData64(position, sizeof signature, quiet);
+    return bytes && readUInt<uint32_t, std::endian::little>(bytes) == signature;
+}
 
 bool ZipDirectory::findEnd(MemoryData& archive, LogBase& log) {
     const uint64_t total = archive.getSize64();
@@ -14,10 +21,17 @@ bool ZipDirectory::findEnd(MemoryData& archive, LogBase& log) {
     const size_t tailSize = size_t(std::min<uint64_t>(total, 0x10400));
     const uint8_t* tail = archive.getMemData64(total - tailSize, tailSize, log);
     if (!tail) return fail(log, "Failed to read end chunk.");
-    size_t at = tailSize >= endSize ? tailSize - endSize + 1 : 0;
-    while (at > 0 && readUInt<uint32_t, std::endian::little>(tail + at - 1) != endSignature) --at;
-    if (at == 0) return fail(log, "Failed to find end-of-central-directory-record.");
-    endPosition = total - tailSize + at - 1;
+    // The comment may hold the signature, too: the record is that whose comment ends with the file. Without one, as
+    // something follows the archive, it is the last.
+    std::optional<size_t> last;
+    bool endsHere = false;
+    for (size_t at = tailSize >= endSize ? tailSize - endSize + 1 : 0; at-- > 0 && !endsHere;) {
+        if (readUInt<uint32_t, std::endian::little>(tail + at) != endSignature) continue;
+        endsHere = at + endSize + readUInt<uint16_t, std::endian::little>(tail + at + endSize - 2) == tailSize;
+        if (endsHere || !last) last = at;
+    }
+    if (!last) return fail(log, "Failed to find end-of-central-directory-record.");
+    endPosition = total - tailSize + *last;
 
     uint64_t position64 = 0, size64 = 0, numEntries64 = 0;
     if (endPosition >= zip64LocatorSize) {
@@ -30,6 +44,9 @@ bool ZipDirectory::findEnd(MemoryData& archive, LogBase& log) {
             locator.u64le(where)) {
             log.LogInfo("Found Zip64 end-of-central-dir-locator.");
             zip64LocatorPosition = endPosition - zip64LocatorSize;
+            // Mostly it stands right before the locator, which may not know what is in front of the archive.
+            if (zip64LocatorPosition >= zip64EndSize && !hasSignature(archive, where, zip64EndSignature))
+                where = zip64LocatorPosition - zip64EndSize;
             bytes = archive.getMemData64(where, zip64EndSize, log);
             if (!bytes) return fail(log, "Failed to read the Zip64 end-of-central-dir-record.");
             ByteReader record({bytes, zip64EndSize});
@@ -52,6 +69,12 @@ bool ZipDirectory::findEnd(MemoryData& archive, LogBase& log) {
     numEntries = has64 && here == 0xFFFF ? numEntries64 : here ? here : all;
     size = has64 && size32 == isInZip64 ? size64 : size32;
     position = has64 && position32 == isInZip64 ? position64 : position32;
+    const uint64_t end = has64 ? zip64EndPosition : endPosition;
+    if (size > 0 && size <= end && position < end - size && hasSignature(archive, end - size, centralSignature)) {
+        shift = end - size - position;
+        position += shift;
+        log.LogDataInt64("bytesBeforeArchive", int64_t(shift));
+    }
     log.LogDataInt64("numCentralDirEntries", int64_t(numEntries));
     if (log.isVerbose()) {
         log.LogDataInt64("szCentralDir", int64_t(size));
@@ -79,6 +102,7 @@ bool ZipDirectory::readEntries(MemoryData& archive, const _qvIoParams& io, LogBa
             visitExtraFields(texts.subspan(header.nameSize, header.extraSize), [&](uint16_t id, ByteReader field) {
                 if (id == zip64Field) header.readZip64(field);
             });
+            header.localOffset += shift;
             visit(header, texts);
             at += piece.left() - next.left();
             piece = next;

@@ -14,6 +14,7 @@ struct ZipDirectory {
     uint64_t zip64LocatorPosition = 0;
     uint64_t zip64EndPosition = 0;  // 0: none
     uint64_t position = 0;
+    uint64_t shift = 0;  // what stands in front of the archive, where its positions don't know of it
     uint64_t size = 0;
     uint64_t numEntries = 0;
     DataBuffer comment;
@@ -22,7 +23,7 @@ struct ZipDirectory {
 
     [[nodiscard]] bool findEnd(MemoryData& archive, LogBase& log);
 
-    // Gives each header with what follows it: name, extra fields and comment.
+    // Gives each header, whose position is that in the file, with what follows it: name, extra fields and comment.
     using Visit = std::function<void(const ZipHeader& header, std::span<const uint8_t> texts)>;
     [[nodiscard]] bool readEntries(MemoryData& archive, const _qvIoParams& io, LogBase& log, const Visit& visit) const;
 };

@@ -117,12 +117,14 @@ bool ZipEntryBase::makeDirectory(const XString& path, ZipExtraction& to, LogBase
 }
 
 // Some files may be missing without harm. The others count as done, so that the percentage goes on.
-bool ZipEntryBase::failToCreate(const XString& path, int reason, const _qvIoParams& io, LogBase& log) const {
+bool ZipEntryBase::failToCreate(const XString& path, int reason, ZipExtraction& to, const _qvIoParams& io,
+                                LogBase& log) const {
+    if (path.endsWithUtf8("Thumbs.db", false)) return true;
+    to.isIncomplete = true;
     if (getUncompressedSize() == 0) {
         log.LogInfo("Ignoring error because file size is zero.");
         return true;
     }
-    if (path.endsWithUtf8("Thumbs.db", false)) return true;
     if (reason == FileSys::accessDenied &&
         m_archive.settings.read([](auto& settings) { return settings.ignoreAccessDenied; }))
         return true;
@@ -168,7 +170,7 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
     }
     int reason;
     const auto file = OutputFile::createForExtract(path, false, reason, log);
-    if (!file) return failToCreate(path, reason, io, log);
+    if (!file) return failToCreate(path, reason, to, io, log);
     bool ok;
     {
         LogContextExitor inner(log, "inflateToOutput2");

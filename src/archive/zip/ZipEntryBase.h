@@ -21,6 +21,7 @@ struct ZipExtraction {
     bool discardPaths = false;
     bool clearReadOnly = false;
     int numUnzipped = 0;               // files that were written
+    bool isIncomplete = false;         // some could not be created, which is no failure for those who count
     std::set<std::string> failedDirs;  // each is logged once
 };
 
@@ -90,6 +91,8 @@ public:
     virtual std::optional<bool> verifyEntryPassword(LogBase&) { return std::nullopt; }
 
     enum class Written { yes, fileNotFound, accessDenied, failed };
+    // Whether the entry is this file only because a whole folder was added
+    virtual bool isListedFile(TextView) const { return false; }
     // Writes local header and data, and appends the entry's record to the central directory that is to follow.
     // Directories are written as well: who discards paths passes them over.
     [[nodiscard]] virtual Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) = 0;
@@ -118,7 +121,7 @@ private:
     friend class ZipSystem;
     void takeStateOf(const ZipEntryBase& other);
     bool makeDirectory(const XString& path, ZipExtraction& to, LogBase& log) const;
-    bool failToCreate(const XString& path, int reason, const _qvIoParams& io, LogBase& log) const;
+    bool failToCreate(const XString& path, int reason, ZipExtraction& to, const _qvIoParams& io, LogBase& log) const;
 
     uint32_t m_id = 0;
 };

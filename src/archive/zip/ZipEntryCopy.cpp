@@ -1,6 +1,6 @@
+#include "archive/zip/ZipEncryption.h"
 #include "archive/zip/ZipEntryMapped.h"
 #include "archive/zip/ZipStreams.h"
-#include "archive/zip/ZipWriting.h"
 
 // How an entry of an archive that was opened gets into a new one: its data are copied as they are.
 
@@ -59,6 +59,13 @@ ZipEntryBase::Written ZipEntryMapped::writeLfhAndData(ZipWriting& writing, const
     }
     if (isText() != bool(header.internalAttributes & 1)) header.internalAttributes ^= 1;
     if (!isCheckedByTime()) header.flags &= uint16_t(~sizesFollow);
+    const ZipEncryption encryption(writing);
+    const bool encrypts = writing.encryptsCopies && !isDirectory() && !(header.flags & encrypted) && !isAesEncrypted();
+    if (encrypts) {
+        encryption.applyTo(header, extra);
+        header.compressedSize += encryption.overhead();
+        header.versionNeeded = std::max<uint16_t>(header.versionNeeded, 20);
+    }
 
     const size_t headerSize = size_t(dataStart - m_header.localOffset);
     DataBuffer old;
@@ -70,7 +77,7 @@ ZipEntryBase::Written ZipEntryMapped::writeLfhAndData(ZipWriting& writing, const
     }
     const std::span stored = std::as_const(old).bytes();
     DataBuffer record;
-    if ((m_header.flags | local.flags) & sizesFollow || becomesUtf8 || m_lastModified) {
+    if ((m_header.flags | local.flags) & sizesFollow || becomesUtf8 || m_lastModified || encrypts) {
         DataBuffer localExtra(std::as_const(extra).bytes());
         copyExtra(stored.subspan(localSize + local.nameSize, local.extraSize), !becomesUtf8, localExtra);
         if (!header.writeLocal(name, std::as_const(localExtra).bytes(), false, record)) {
@@ -83,8 +90,11 @@ ZipEntryBase::Written ZipEntryMapped::writeLfhAndData(ZipWriting& writing, const
 
     header.localOffset = uint64_t(writing.out.getPosition());
     if (!writing.out.writeDb(record, io, log)) return Written::failed;
-    ZipDataSource data(*m_source, dataStart, header.compressedSize);
-    if (!data.copyNToOutput(writing.out, int64_t(header.compressedSize), io, 0, log)) {
+    ZipDataSource data(*m_source, dataStart, m_header.compressedSize);
+    const auto give = [&](_qvOutput& out) {
+        return data.copyNToOutput(out, int64_t(m_header.compressedSize), io, 0, log);
+    };
+    if (!(encrypts ? encryption.write(writing.out, m_header.crc, give, io, log) : give(writing.out))) {
         log.LogError("Failed to write compressed data to output.");
         return Written::failed;
     }

@@ -1,5 +1,7 @@
 #include "archive/zip/ZipEntryMapped.h"
 
+#include <algorithm>
+
 #include "archive/zip/PwdProtect.h"
 #include "archive/zip/WinZipAes.h"
 #include "archive/zip/ZipStreams.h"
@@ -36,7 +38,28 @@ ZipEntryMapped::ZipEntryMapped(ZipSystem& archive, std::shared_ptr<MemoryData> s
 
 std::unique_ptr<ZipEntryBase> ZipEntryMapped::makeTwin() const {
     const std::span texts(reinterpret_cast<const uint8_t*>(m_texts.data()), m_texts.size());
-    return std::make_unique<ZipEntryMapped>(m_archive, m_source, m_header, texts);
+    auto twin = std::make_unique<ZipEntryMapped>(m_archive, m_source, m_header, texts);
+    twin->m_overlaps = m_overlaps;
+    return twin;
+}
+
+uint64_t ZipEntryMapped::dataEnd() const {
+    constexpr uint64_t most = ~uint64_t(0) - localSize;
+    const uint64_t start = std::min(m_header.localOffset, most);
+    return start + localSize + std::min(m_header.compressedSize, most - start);
+}
+
+void ZipEntryMapped::refuseOverlapping(const std::vector<std::unique_ptr<ZipEntryMapped>>& entries) {
+    std::vector<ZipEntryMapped*> inPlace;
+    inPlace.reserve(entries.size());
+    for (const auto& entry : entries) inPlace.push_back(entry.get());
+    const auto position = [](const ZipEntryMapped* entry) { return entry->m_header.localOffset; };
+    if (!std::ranges::is_sorted(inPlace, {}, position)) std::ranges::sort(inPlace, {}, position);
+    ZipEntryMapped* furthest = nullptr;
+    for (ZipEntryMapped* entry : inPlace) {
+        if (furthest && position(entry) < furthest->dataEnd()) entry->m_overlaps = furthest->m_overlaps = true;
+        if (!furthest || entry->dataEnd() > furthest->dataEnd()) furthest = entry;
+    }
 }
 
 std::span<const uint8_t> ZipEntryMapped::storedExtra() const {
@@ -88,6 +111,7 @@ void ZipEntryMapped::setLastModified(const QuarvelSysTime& time) {
 // Reading
 
 bool ZipEntryMapped::readLocalHeader(ZipHeader& local, uint64_t& dataOffset, LogBase& log) const {
+    if (m_overlaps) return fail(log, "The entry's data overlap those of another one.");
     CritSecExitor lock(*m_source);
     const uint8_t* bytes = m_source->getMemData64(m_header.localOffset, localSize, log);
     ByteReader reader(bytes ? std::span(bytes, localSize) : std::span<const uint8_t>());

@@ -17,6 +17,9 @@ public:
     ZipEntryMapped(ZipSystem& archive, std::shared_ptr<MemoryData> source, const ZipHeader& header,
                    std::span<const uint8_t> texts);
 
+    // Entries that share data are refused: a small archive of them could unpack to any size.
+    static void refuseOverlapping(const std::vector<std::unique_ptr<ZipEntryMapped>>& entries);
+
     StringBuffer getFileNameHex() const override;
     StringBuffer getComment() const override;
     uint32_t getCrc32() const override { return m_header.crc; }
@@ -54,6 +57,8 @@ private:
         return std::string_view(m_texts).substr(m_header.nameSize + m_header.extraSize);
     }
 
+    // At least as far do header and data reach in the archive.
+    uint64_t dataEnd() const;
     // The header before the data, and where these begin.
     bool readLocalHeader(ZipHeader& local, uint64_t& dataOffset, LogBase& log) const;
     // Leave the source behind what precedes encrypted data. False also for a wrong password.
@@ -67,6 +72,7 @@ private:
     const ZipHeader m_header;
     const std::string m_texts;
     int m_aesKeyBits = 128;
+    bool m_overlaps = false;
 };
 
 }  // namespace quarvel

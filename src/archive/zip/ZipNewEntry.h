@@ -47,6 +47,7 @@ public:
     // What can't be read now may be there when the archive is written.
     static std::unique_ptr<ZipEntryFile> createFileEntry(ZipSystem& archive, bool isDirectory, const XString& localPath,
                                                          TextView name, LogBase& log);
+    void markAsListed() { m_isListed = true; }
     static std::unique_ptr<ZipEntryFile> createDirEntry(ZipSystem& archive, TextView name);
 
     uint64_t getUncompressedSize() const override { return m_size; }
@@ -54,6 +55,7 @@ public:
     bool isDirectory() const override { return m_isDirectory; }
     QuarvelSysTime getSourceLastModified() const override;
     size_t getHeapSize() const override { return sizeof *this + m_localPath.getSizeUtf8(); }
+    bool isListedFile(TextView path) const override { return m_isListed && !path.empty() && isSourceFile(path); }
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
 
@@ -64,6 +66,7 @@ private:
     bool isSourceFile(const XString& path) const override;
 
     const bool m_isDirectory;
+    bool m_isListed = false;  // it was found in a folder, not named by the program
     XString m_localPath;
     uint64_t m_size = 0;
     uint32_t m_attributes = 0;

@@ -1,13 +1,10 @@
-#include "archive/zip/PwdProtect.h"
-#include "archive/zip/WinZipAes.h"
+#include "archive/zip/ZipEncryption.h"
 #include "archive/zip/ZipNewEntry.h"
 #include "archive/zip/ZipStreams.h"
-#include "archive/zip/ZipWriting.h"
 #include "compress/Bzip2.h"
 #include "compress/Deflate.h"
 #include "compress/LzmaEncoder.h"
 #include "compress/PpmdI1Platform.h"
-#include "crypto/random/Random.h"
 #include "text/CharsetNames.h"
 
 namespace quarvel {
@@ -60,34 +57,16 @@ bool pack(int method, int level, _qvDataSource& source, _qvOutput& out, const _q
 }
 
 // Encrypts, as the archive's settings say, what the packer gives.
-bool packEncrypted(int method, int level, ZipInputSource& source, ZipWriting& writing, _qvOutput& out,
+bool packEncrypted(int method, int level, ZipInputSource& source, const ZipWriting& writing, _qvOutput& out,
                    const _qvIoParams& io, LogBase& log) {
-    if (writing.settings.encryption == ZipSettings::aes) {
-        uint8_t salt[WinZipAes::largestSalt], verifier[WinZipAes::verifierSize], mac[WinZipAes::macSize];
-        const int keyBits = writing.settings.encryptKeyLength;
-        const size_t saltSize = WinZipAes::saltSize(keyBits);
-        WinZipAes cipher;
-        if (!fillRandomBytes(saltSize, salt) ||
-            !cipher.fcrypt_init(keyBits, writing.password, std::span(salt, saltSize), verifier, log) ||
-            !out.writeBytes(salt, saltSize, io, log) || !out.writeBytes(verifier, sizeof verifier, io, log))
-            return fail(log, "Failed to write WZ AES salt and pwd verification value.");
-        ZipCipherOutput enciphered(out, cipher);
-        if (!pack(method, level, source, enciphered, io, log)) return false;
-        cipher.finishMac(mac);
-        return out.writeBytes(mac, sizeof mac, io, log) || fail(log, "Failed to write WZ AES MAC.");
-    }
-
-    // The CRC-32 stands in front of the data: they are read twice, and must be the same both times.
-    uint32_t crc;
-    if (!source.computeCrcAhead(crc, log)) return fail(log, "Failed to scan for source's CRC.");
-    PwdProtect cipher;
-    uint8_t header[PwdProtect::headerSize];
-    cipher.initKeys(writing.password, writing.settings.passwordCodePage());
-    if (!cipher.buildHeader(crc, header, log) || !out.writeBytes(header, sizeof header, io, log))
-        return fail(log, "Failed to write password protection 12-byte header.");
-    ZipCipherOutput enciphered(out, cipher);
-    return pack(method, level, source, enciphered, io, log) &&
-           (source.crc() == crc || fail(log, "The file changed while it was read."));
+    // The traditional encryption has the CRC-32 in front of the data: they are read twice, and must be the same both
+    // times.
+    const bool needsCrc = writing.settings.encryption == ZipSettings::traditional;
+    uint32_t crc = 0;
+    if (needsCrc && !source.computeCrcAhead(crc, log)) return fail(log, "Failed to scan for source's CRC.");
+    const auto give = [&](_qvOutput& enciphered) { return pack(method, level, source, enciphered, io, log); };
+    return ZipEncryption(writing).write(out, crc, give, io, log) &&
+           (!needsCrc || source.crc() == crc || fail(log, "The file changed while it was read."));
 }
 
 }  // namespace
@@ -114,8 +93,8 @@ ZipEntryBase::Written ZipNewEntry::writeLocalEntry(_qvDataSource& data, uint64_t
     const int level = m_compressionLevel == 6 ? settings.compressionLevel : m_compressionLevel;
 
     ZipHeader header;
-    header.flags = uint16_t((encryption ? encrypted : 0) | (settings.oemCodePage == codepage::utf8 ? utf8 : 0));
-    header.method = uint16_t(encryption == ZipSettings::aes ? aesEncrypted : method);
+    header.flags = settings.oemCodePage == codepage::utf8 ? utf8 : 0;
+    header.method = uint16_t(method);
     getLastModified().toDosDateTime(true, header.dosDate, header.dosTime);
     header.versionNeeded = isDir ? 10 : 20;
     // What can't be packed grows a little, and the file may do so too.
@@ -127,14 +106,7 @@ ZipEntryBase::Written ZipNewEntry::writeLocalEntry(_qvDataSource& data, uint64_t
 
     DataBuffer extra;
     if (!isAsciiText(name)) appendUnicodePath(headerName, name, extra);
-    if (encryption == ZipSettings::aes) {
-        extra.appendUint16LE(aesField);
-        extra.appendUint16LE(7);
-        extra.appendUint16LE(2);
-        extra.appendStr("AE");
-        extra.appendChar(uint8_t(WinZipAes::strengthOfBits(settings.encryptKeyLength)));
-        extra.appendUint16LE(uint16_t(method));
-    }
+    if (encryption != ZipSettings::none) ZipEncryption(writing).applyTo(header, extra);
 
     // The header is written again when it is known what it says. Small entries are put together in memory.
     DataBuffer record, whole;

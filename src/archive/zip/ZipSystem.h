@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -18,6 +19,7 @@ struct ZipSettings {
     enum Encryption { none = 0, aes = 4, traditional = 5 };  // 1 to 3 are read alone
 
     XString fileName = "unnamed.zip";
+    bool isClosed = false;  // the archive of this name: a write would replace it by what little there is now
     XString comment;
     XString appendFromDir = ".";
     XString pathPrefix;
@@ -41,15 +43,32 @@ struct ZipSettings {
     int compressionLevel = 6;
 
     int encryption = none;
-    bool encryptionIsChosen = false;
+    bool encryptionIsChosen = false;  // by the program, for this archive: else it is what was found there
+    // A password encrypts, too, where the program chose no encryption. One that serves both ways may be there only to
+    // read the archive that is opened next.
+    enum class PasswordUse { writing, both, onlyReading } passwordUse = PasswordUse::writing;
+    bool isOpened = false;
     int encryptKeyLength = 128;
     XString pwdProtCharset = "ansi";
     int oemCodePage = 65001;  // of names and comments in headers
 
-    // What the program chooses stays when another archive's entries are added.
+    // What the program set. An archive that is opened may have its own, and with the next one this is back.
+    struct {
+        XString comment;
+        std::optional<int> encryption;
+    } own;
+
+    void setComment(const XString& text) { comment = own.comment = text; }
     void chooseEncryption(int kind) {
-        encryption = kind;
+        own.encryption = encryption = kind;
         encryptionIsChosen = true;
+    }
+    void beginArchive() {
+        comment = own.comment;
+        encryption = own.encryption.value_or(none);
+        encryptionIsChosen = own.encryption.has_value();
+        if (passwordUse == PasswordUse::onlyReading) passwordUse = PasswordUse::both;
+        isOpened = isClosed = false;
     }
     // In which a traditional password is turned into bytes
     int passwordCodePage() const;

@@ -17,7 +17,9 @@ struct ZipWriting {
     _qvOutput& out;
     ZipSettings settings;
     XBurnAfterUsing password;
+    bool encryptsCopies = false;  // entries of opened archives, too, unless they are encrypted
     bool forceZip64 = false;
+    XString target;  // the file that is written: entries of whole folders leave it out
 
     // Puts the entry that was just written into the central directory. False when its texts are too long.
     [[nodiscard]] bool addRecord(const ZipHeader& header, TextView name, std::span<const uint8_t> extra,
