@@ -4,7 +4,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { generateKeyPairSync } = require('node:crypto');
 const fs = require('node:fs');
-const { SecureString, Ssh, SshKey, StringArray } = require('../..');
+const { SecureString, SFtp, Ssh, SshKey, StringArray } = require('../..');
 const { addUser, serve, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -218,6 +218,31 @@ test('tasks read many channels while others are used, and Disconnect ends them a
   assert.deepEqual([ssh.IsConnected, ssh.NumOpenChannels, ssh.GetReceivedText(echoes[5], 'utf-8')], [false, 0, 'news']);
   assert.equal(ssh.OpenSessionChannel(), -1);
   assert.match(ssh.LastErrorText, /Must first connect to the SSH server\./);
+});
+
+test('Ssh and SFtp wait for no server that only plays for time, nor when they are told to end', async (t) => {
+  // One sends line after line, one nothing but IGNORE, others are silent.
+  const server = await serve(t, () => {
+    let count = 0;
+    return net.createServer((socket) => {
+      const [first, more] = [['', 'x\n'], ['SSH-2.0-x\r\n', Buffer.from('0000000c060200000000000000000000', 'hex')]][count] || [''];
+      socket.on('error', () => {});
+      socket.write(first);
+      if (more) setInterval(() => socket.write(more), 10);
+      tell(++count);
+    });
+  });
+  const begin = Date.now(), clients = [new Ssh(), new Ssh(), new Ssh(), new SFtp()], connecting = [];
+  for (const client of clients) {
+    client.IdleTimeoutMs = connecting.length < 2 ? 200 : 60000;
+    connecting.push(run(client.ConnectAsync('127.0.0.1', server.port)));
+    await server.said(connecting.length);
+  }
+  for (const client of clients.slice(2)) client.Disconnect();
+  const tasks = await Promise.all(connecting);
+  assert.deepEqual(tasks.map((task) => task.GetResultBool()), [false, false, false, false]);
+  for (const task of tasks.slice(0, 2)) assert.match(task.ResultErrorText, /takes too long to set up/);
+  assert.ok(Date.now() - begin < 20000);
 });
 
 // A server that is written here, and says odd things. `tell` gets what it hears.

@@ -21,7 +21,7 @@ struct SshKeyExchangeTest : testing::Test {
 
     DataBuffer serverKexInit;
 
-    // Both KEXINITs, or ours alone. The server's has this method alone.
+    // Both KEXINITs, or ours alone. The server's has these methods.
     bool begin(const char* kexMethod, const char* compressions = "none", bool takesTheServers = true) {
         exchange = std::make_unique<SshKeyExchange>(settings, "SSH-2.0-Test", SshKeyExchange::Bytes(), sessionLog, log);
         answers.clear();
@@ -47,6 +47,11 @@ TEST_F(SshKeyExchangeTest, AsksForAGroupInBothForms) {
     settings.useOldGexRequest = true;
     ASSERT_TRUE(begin("diffie-hellman-group-exchange-sha1"));
     EXPECT_EQ(lastAnswer(), "1E00000800");
+}
+
+TEST_F(SshKeyExchangeTest, TakesTheLargerGroup) {
+    ASSERT_TRUE(begin("diffie-hellman-group1-sha1,diffie-hellman-group14-sha1"));
+    EXPECT_GT(answers.back().payload.getSize(), 200u);
 }
 
 TEST_F(SshKeyExchangeTest, TakesSafeGroupsAlone) {

@@ -12,6 +12,7 @@
 #include "crypto/pk/KeyHolder.h"
 #include "ssh/transport/SshCarrier.h"
 #include "ssh/transport/SshLogin.h"
+#include "ssh/transport/SshMessages.h"
 
 namespace quarvel {
 namespace {
@@ -59,12 +60,14 @@ struct SshTransportTest : TempFolder {
 TEST_F(SshTransportTest, AgreesWithOpenSsh) {
     const std::pair<const char*, std::vector<const char*>> options[] = {
         {"KexAlgorithms",
-         {"curve25519-sha256@libssh.org", "ecdh-sha2-nistp256", "ecdh-sha2-nistp384", "ecdh-sha2-nistp521",
-          "diffie-hellman-group-exchange-sha256", "diffie-hellman-group-exchange-sha1", "diffie-hellman-group14-sha1",
-          "diffie-hellman-group1-sha1"}},
+         {"curve25519-sha256", "curve25519-sha256@libssh.org", "ecdh-sha2-nistp256", "ecdh-sha2-nistp384",
+          "ecdh-sha2-nistp521", "diffie-hellman-group-exchange-sha256", "diffie-hellman-group-exchange-sha1",
+          "diffie-hellman-group14-sha1", "diffie-hellman-group1-sha1"}},
         {"Ciphers",
          {"chacha20-poly1305@openssh.com", "aes128-ctr", "aes192-ctr", "aes256-ctr", "aes128-cbc", "aes192-cbc",
           "aes256-cbc", "3des-cbc"}},
+        // It has its own.
+        {"Ciphers chacha20-poly1305@openssh.com\nMACs", {"hmac-sha2-256-etm@openssh.com"}},
         {"Ciphers aes128-ctr\nMACs", {"hmac-sha1", "hmac-md5", "hmac-sha2-256", "hmac-sha2-512", "hmac-sha1-96"}},
     };
     for (auto& [option, names] : options)
@@ -228,6 +231,35 @@ TEST_F(SshTransportTest, ReadsIdentifications) {
         EXPECT_NE(errors().find(error ? error : "The SSH connection was closed."), std::string::npos) << errors();
         EXPECT_TRUE(error || transport->serverVersion().beginsWith("SSH-"));
     }
+}
+
+// Beside the first keys nothing may come, where both sides know why: OpenSSH judges that we count as it does.
+TEST_F(SshTransportTest, HearsWhatAStrangerPutsBeforeTheKeys) {
+    const uint8_t ignore[] = {SshMessage::ignore, 0, 0, 0, 0};
+    for (const bool isStrict : {true, false})
+        for (const bool comesFirst : {true, false}) {
+            SCOPED_TRACE(std::to_string(isStrict) + std::to_string(comesFirst));
+            log.ClearLog();
+            SshOffer offer(SshSettings(), "", log);
+            if (isStrict) offer.kexMethods += ",kex-strict-s-v00@openssh.com";
+            SshPacketWriter writer;
+            DataBuffer kexInit, said;
+            ASSERT_TRUE(offer.build_kexInit(kexInit, log));
+            said.append("SSH-2.0-x\r\n", 11);
+            ASSERT_TRUE((!comesFirst || writer.write(ignore, said, log)) && writer.write(kexInit.bytes(), said, log) &&
+                        writer.write(ignore, said, log));
+            const auto connectScript = [&](const SocketParams&, LogBase&) {
+                auto server = makeRef<ScriptedCarrier>();
+                server->arrives(said.text());
+                server->closes();
+                return Ref<Carrier>(server);
+            };
+            EXPECT_FALSE(transport->sshConnectAndSetup(connectScript, io, log));
+            const char* const error = !isStrict    ? "The SSH connection was closed."
+                                      : comesFirst ? "The server's first message is no KEXINIT."
+                                                   : "A message came that is no part of the first key exchange.";
+            EXPECT_NE(errors().find(error), std::string::npos) << errors();
+        }
 }
 
 // Cuts or changes what arrives behind a number of bytes.

@@ -83,7 +83,7 @@ bool ClsSFtp::isInitialized() const {
 // The server's DISCONNECT, if there was one, is kept. So is a new connection that somebody has made meanwhile.
 void ClsSFtp::dropConnection(const Ref<SshConnection>& connection, LogBase& log) {
     if (!m_client.handleLostConnection(connection, log) && m_client.connection() == connection)
-        m_client.disconnect(log);
+        m_client.dropConnection(log);
 }
 
 // What a user copies from elsewhere

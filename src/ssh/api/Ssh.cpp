@@ -113,7 +113,7 @@ bool ClsSsh::GetAuthMethods(XString& out, ProgressEvent* progress) {
     StringBuffer methods;
     const bool success = SshLogin(*connection, call.io, call.log()).getAuthMethods(methods);
     out.setFromUtf8(methods);
-    if (!m_client.handleLostConnection(connection, call.log())) m_client.disconnect(call.log());
+    if (!m_client.handleLostConnection(connection, call.log())) m_client.dropConnection(call.log());
     return call.finish(success);
 }
 

@@ -21,7 +21,8 @@ bool SshClient::connectThrough(const Ref<SshConnection>& through, TextView host,
     if (!through) return fail(log, "The SSH object to connect through is not connected.");
     const auto connect = [&](SshTransport& transport) {
         const auto openChannel = [&](const SocketParams& channelIo, LogBase& channelLog) -> Ref<Carrier> {
-            return SshCarrier::connect(through, host, port, settings.idleTimeoutMs, channelIo, channelLog);
+            return SshCarrier::connect(through, host, port, settings.idleTimeoutMs, channelIo, channelLog,
+                                       [this] { return m_isGivenUp.load(); });
         };
         return transport.sshConnectAndSetup(openChannel, io, log);
     };
@@ -32,9 +33,10 @@ bool SshClient::connectWithRetry(TextView host, int port, const Connect& connect
                                  const SocketParams& io, LogBase& log) {
     const Turn connecting(m_connecting, 0, io, log);
     if (!connecting) return false;
+    m_isGivenUp = false;
     const Outcome outcome = connectInner(host, port, connect, settings, io, log);
     if (outcome == Outcome::connected) return true;
-    if (!settings.triesAgain || io.found.aborted) return false;
+    if (!settings.triesAgain || io.found.aborted || m_isGivenUp) return false;
     if (outcome == Outcome::closedDuringKex && !settings.preferRsaHostKey)
         settings.preferRsaHostKey = true;
     else if (outcome == Outcome::lostAfterIgnore && settings.enableCompression)
@@ -50,7 +52,7 @@ SshClient::Outcome SshClient::connectInner(TextView host, int port, const Connec
     LogContextExitor context(log, "connectInner");
     log.LogData("hostname", host);
     log.LogDataLong("port", port);
-    disconnect(log);
+    dropConnection(log);
     facts.change([](Facts& known) {
         known.disconnectCode = 0;
         known.disconnectReason.clear();
@@ -67,6 +69,14 @@ SshClient::Outcome SshClient::connectInner(TextView host, int port, const Connec
     transport->idleTimeoutMs = settings.idleTimeoutMs;
     transport->readTimeoutMs = settings.readTimeoutMs;
     transport->sessionLog().keep(settings.keepSessionLog);
+    m_attempt.change([&](Ref<SshPackets>& attempt) { attempt = transport; });
+    const Outcome outcome = m_isGivenUp ? Outcome::failed : setUp(transport, connect, settings, io, log);
+    m_attempt.change([](Ref<SshPackets>& attempt) { attempt = nullptr; });
+    return outcome;
+}
+
+SshClient::Outcome SshClient::setUp(const Ref<SshTransport>& transport, const Connect& connect,
+                                    SshClientSettings& settings, const SocketParams& io, LogBase& log) {
     if (!connect(*transport)) {
         facts.change([&](Facts& known) { transport->sessionLog().copyTo(known.sessionLog); });
         return transport->closedDuringKex() ? Outcome::closedDuringKex : Outcome::failed;
@@ -84,7 +94,9 @@ SshClient::Outcome SshClient::connectInner(TextView host, int port, const Connec
     }
     if (!sent) return Outcome::failed;
     m_link.change([&](Link& link) { link = {connection, false}; });
-    return Outcome::connected;
+    if (!m_isGivenUp) return Outcome::connected;
+    dropConnection(log);
+    return Outcome::failed;
 }
 
 bool SshClient::isConnected(TextView options) const {
@@ -95,6 +107,12 @@ bool SshClient::isConnected(TextView options) const {
 }
 
 void SshClient::disconnect(LogBase& log) {
+    m_isGivenUp = true;
+    if (const Ref<SshPackets> attempt = m_attempt.snapshot()) attempt->end(log);
+    dropConnection(log);
+}
+
+void SshClient::dropConnection(LogBase& log) {
     const Ref<SshConnection> connection = this->connection();
     if (!connection) return;
     letGo(connection);

@@ -32,8 +32,10 @@ public:
     // Through another server, where that one reaches this host.
     [[nodiscard]] bool connectThrough(const Ref<SshConnection>& through, TextView host, int port,
                                       SshClientSettings& settings, const SocketParams& io, LogBase& log);
-    // For all who use it, at once.
+    // For all who use it, at once. Who is just connecting ends, too.
     void disconnect(LogBase& log);
+    // The connection alone
+    void dropConnection(LogBase& log);
 
     // None without a connection, or when it was lost and somebody noticed.
     Ref<SshConnection> connection() const {
@@ -86,11 +88,15 @@ private:
     enum class Outcome { connected, failed, closedDuringKex, lostAfterIgnore };
     Outcome connectInner(TextView host, int port, const Connect& connect, SshClientSettings& settings,
                          const SocketParams& io, LogBase& log);
+    Outcome setUp(const Ref<SshTransport>& transport, const Connect& connect, SshClientSettings& settings,
+                  const SocketParams& io, LogBase& log);
     bool tryLogin(const Attempt& attempt, const std::function<bool()>& isLogin, const SocketParams& io, LogBase& log);
     bool letGo(const Ref<SshConnection>& connection);
 
     Guarded<Link> m_link;
     TurnLine m_connecting;
+    Guarded<Ref<SshPackets>> m_attempt;  // to connect, under way
+    std::atomic<bool> m_isGivenUp{false};
 };
 
 }  // namespace quarvel

@@ -15,6 +15,7 @@ using HostKey = SshHostKeyType::Kind;
 
 constexpr SshKexMethod kexMethods[] = {
     {"curve25519-sha256@libssh.org", Kex::curve25519, 25519, HashId::sha256, nullptr},
+    {"curve25519-sha256", Kex::curve25519, 25519, HashId::sha256, nullptr},
     {"ecdh-sha2-nistp256", Kex::ecdh, 1256, HashId::sha256, "secp256r1"},
     {"ecdh-sha2-nistp384", Kex::ecdh, 1384, HashId::sha384, "secp384r1"},
     {"ecdh-sha2-nistp521", Kex::ecdh, 1521, HashId::sha512, "secp521r1"},

@@ -1,6 +1,7 @@
 #include "core/AccountingPause.h"
 #include "net/transport/HttpProxyClient.h"
 #include "net/transport/SocksClient.h"
+#include "platform/Clock.h"
 #include "ssh/transport/SshTransport.h"
 
 // How a connection comes about: the way to the server, who both sides are, the first keys.
@@ -22,14 +23,18 @@ bool SshTransport::sshConnectAndSetup(const Connect& connect, const SocketParams
         const Ref<Carrier> carrier = connect(io, log);
         return carrier && sshSetupConnection(carrier, retry, io, log);
     };
-    if (attempt()) return true;
-    if (retry == Retry::compression) {
+    bool success = attempt();
+    if (!success && retry == Retry::compression) {
         settings.allowCompression = true;
-        if (attempt()) return true;
+        success = attempt();
     }
-    if (retry != Retry::otherGexRequest) return false;
-    settings.useOldGexRequest = !settings.useOldGexRequest;
-    return attempt();
+    if (!success && retry == Retry::otherGexRequest) {
+        settings.useOldGexRequest = !settings.useOldGexRequest;
+        success = attempt();
+    }
+    if (success || !wasEnded()) return success;
+    io.found.aborted = true;
+    return fail(log, "Closed by another thread while connecting.");
 }
 
 Ref<Carrier> SshTransport::sshConnect(const ConnectionSettings& connection, const SocketParams& io, LogBase& log) {
@@ -42,6 +47,7 @@ Ref<Carrier> SshTransport::sshConnect(const ConnectionSettings& connection, cons
         std::lock_guard lock(m_lock);
         m_carrier = socket;  // already now: who ends the connection ends this, too
     }
+    if (wasEnded()) return {};
     socket->setThrottleDown(connection.throttleDown);
     socket->setThrottleUp(connection.throttleUp);
     const TextView host = settings.hostname;
@@ -77,10 +83,11 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
         m_carrier = std::move(carrier);
     }
     if (!restart()) {
-        io.found.aborted = true;
         close(0, log);
-        return fail(log, "Closed by another thread while connecting.");
+        return false;
     }
+    constexpr uint64_t mostWaits = 10;  // some have slow processors
+    m_setupEnd = platform::tickCount64() + mostWaits * waitLimit(idleTimeoutMs);
     // Nobody else uses the rest yet.
     m_writer.emplace();
     m_reader.emplace();
@@ -91,7 +98,8 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
     m_packed = m_sendingUpTo = 0;
     m_held.clear();
     m_heldSize = 0;
-    m_holds = m_isLoggedIn = m_isCutOff = false;
+    m_holds = m_isLoggedIn = m_isCutOff = m_isStrict = false;
+    m_received = 0;
     m_exchange.reset();
     m_exchanges = 0;
     m_sessionId.clear();
@@ -101,7 +109,7 @@ bool SshTransport::sshSetupConnection(Ref<Carrier> carrier, Retry& retry, const 
     applyVersionQuirks(log);
     if (startExchange(log) && awaitFirstKeys(io, log)) return true;
     io.logSocketResults("sshKeyExchange", log);
-    if (!io.found.aborted && m_exchange) {
+    if (!io.found.aborted && m_exchange && platform::tickCount64() < m_setupEnd) {
         const SshKeyExchange::Step step = m_exchange->step();
         const bool isUnanswered = step == SshKeyExchange::Step::group || step == SshKeyExchange::Step::reply;
         if (isUnanswered) log.LogError("Failed to read KEX init response");
@@ -189,8 +197,16 @@ bool SshTransport::readLine(StringBuffer& line, const SocketParams& io, LogBase&
         }
         looked = arrived.size();
         if (looked > longestLine) return fail(log, "The server's first line is too long.");
-        if (!m_carrier->receive(longestLine, m_arrived, idleTimeoutMs, io, log)) return false;
+        if (!mayStillSetUp(io, log) || !m_carrier->receive(longestLine, m_arrived, idleTimeoutMs, io, log))
+            return false;
     }
+}
+
+// False: a server that always sends a little more has had its time.
+bool SshTransport::mayStillSetUp(const SocketParams& io, LogBase& log) const {
+    if (platform::tickCount64() < m_setupEnd) return true;
+    io.found.timedOut = true;
+    return fail(log, "The server takes too long to set up the connection.");
 }
 
 void SshTransport::applyVersionQuirks(LogBase& log) {

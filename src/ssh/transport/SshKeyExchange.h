@@ -38,6 +38,7 @@ public:
     bool hasKeys() const { return m_step >= Step::newKeys; }
     SshProtection outgoing, incoming;
 
+    bool isStrict() const { return m_agreement.isStrict; }
     const DataBuffer& exchangeHash() const { return m_exchangeHash; }
     const StringBuffer& fingerprint() const { return m_fingerprint; }
 

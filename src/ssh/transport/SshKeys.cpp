@@ -42,9 +42,10 @@ bool SshTransport::startExchange(LogBase& log) {
     return flushOut(log) || fail(log, "Error sending KEXINIT message to server");
 }
 
-// As long as something comes, the server has not fallen silent.
+// As long as something comes, the server has not fallen silent: it has more time, if not for ever.
 bool SshTransport::awaitFirstKeys(const SocketParams& io, LogBase& log) {
     for (uint64_t received = m_received;; received = m_received) {
+        if (!mayStillSetUp(io, log)) return false;
         if (await([this] { return m_exchanges > 0; }, idleTimeoutMs, io, log)) return true;
         if (!io.hasOnlyTimedOut() || m_received == received) return false;
     }
@@ -66,6 +67,10 @@ bool SshTransport::takeExchangeMessage(Bytes payload, LogBase& log) {
         std::lock_guard lock(m_lock);
         if (!exchange->fingerprint().isEmpty()) m_fingerprint.setString(exchange->fingerprint());
         if (!isRight) return false;
+        if (payload[0] == SshMessage::kexInit && m_exchanges == 0) {
+            m_isStrict = exchange->isStrict();
+            if (m_isStrict && m_received > 1) return fail(log, "The server's first message is no KEXINIT.");
+        }
         for (const auto& answer : answers) {
             sessionLog().sent(answer.name);
             if (!m_writer->write(answer.payload.bytes(), m_unsent, log)) return false;
@@ -97,6 +102,7 @@ bool SshTransport::installOutgoing(LogBase& log) {
     log.updateLastJsonData("outgoingCryptAlg", keys.cipher->name);
     if (!keys.cipher->isChaChaPoly()) log.updateLastJsonData("outgoingMacAlg", keys.mac->name);
     if (!m_writer->install(std::move(keys), log)) return false;
+    if (m_isStrict) m_writer->restartSequence();
     m_holds = false;
     for (const DataBuffer& message : std::exchange(m_held, {})) {
         if (!m_writer->write(message.bytes(), m_unsent, log)) return false;
@@ -122,6 +128,7 @@ bool SshTransport::installIncoming(LogBase& log) {
         log.LogInfo("No incoming MAC???");
     else
         log.updateLastJsonData("incomingMacAlg", keys.mac->name);
+    if (m_isStrict) m_reader->restartSequence();
     return m_reader->install(std::move(keys), log);
 }
 

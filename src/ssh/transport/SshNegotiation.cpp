@@ -37,11 +37,12 @@ std::string kexMethodsFor(TextView version) {
     const auto is = [&](const char* text) { return server.contains(text); };
     static constexpr const char *group1 = ",diffie-hellman-group1-sha1", *group14 = ",diffie-hellman-group14-sha1",
                                 *exchanges = ",diffie-hellman-group-exchange-sha256,diffie-hellman-group-exchange-sha1";
-    std::string list = "curve25519-sha256@libssh.org,ecdh-sha2-nistp256,ecdh-sha2-nistp384,ecdh-sha2-nistp521";
+    std::string list =
+        "curve25519-sha256@libssh.org,curve25519-sha256,ecdh-sha2-nistp256,ecdh-sha2-nistp384,ecdh-sha2-nistp521";
     if (is("Cleo") || is("Erlang") || is("wodFTPD 3") || is("SSHD-CORE-0")) return list + group14 + group1 + exchanges;
     if (is("7.7.1.0_openssh") && !is("7.7.1.0_openssh TDI")) return list + group14 + group1;
     if (is("SSH-2.0-EIKONA")) return list + exchanges + group1 + group14;
-    return list + group1 + group14 + exchanges;
+    return list + group14 + exchanges + group1;
 }
 
 std::string ciphersFor(const SshSettings& settings, TextView version) {
@@ -90,7 +91,8 @@ bool SshOffer::build_kexInit(DataBuffer& payload, LogBase& log) const {
     payload.clear();
     payload.appendChar(SshMessage::kexInit);
     if (!genRandomBytes(cookieSize, payload, log)) return false;
-    packSshCString(kexMethods, payload);
+    // The last one is none of them: it says that we know strict key exchange.
+    packSshCString(kexMethods + ",kex-strict-c-v00@openssh.com", payload);
     packSshCString(hostKeyTypes, payload);
     for (const std::string* list : {&ciphers, &macs, &compressions})
         for (int direction = 0; direction < 2; ++direction) packSshCString(*list, payload);
@@ -152,6 +154,8 @@ bool SshAgreement::serverKex(const SshOffer& offer, std::span<const uint8_t> pay
         agreed = fail(log, "No mutually implemented encryption algorithm is available.");
     };
     const auto chooseMac = [&](int list, Direction& direction, const char* tag, const char* failure) {
+        direction.mac = &sshNoMac;
+        if (direction.cipher && direction.cipher->isChaChaPoly()) return;  // it has its own
         const std::string_view name = choose(offer.macs, theirs[list]);
         if (name.empty()) log.LogError("No matching mac algorithms supported.");
         settle(name, tag, failure);
@@ -175,6 +179,7 @@ bool SshAgreement::serverKex(const SshOffer& offer, std::span<const uint8_t> pay
                       "Unable to agree upon server-to-client compression algorithm.");
     chooseCompression(compressionOut, outgoing, "ChosenOutgoingCompression",
                       "Unable to agree upon client-to-server compression algorithm.");
+    isStrict = std::ranges::find(theirs[kex], "kex-strict-s-v00@openssh.com") != theirs[kex].end();
     const std::string_view method = choose(offer.kexMethods, theirs[kex]);
     settle(method, "ChosenKexAlgorithm", "Unable to agree upon key exchange algorithm.");
     kexMethod = findSshKexMethod(method);

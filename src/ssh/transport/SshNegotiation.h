@@ -43,6 +43,7 @@ struct SshAgreement {
     const SshKexMethod* kexMethod = nullptr;
     const SshHostKeyType* hostKeyType = nullptr;
     Direction outgoing, incoming;
+    bool isStrict = false;  // the server knows strict key exchange, too
 
     // Reads the server's KEXINIT and chooses. On failure wantsCompression tells whether compression, which we did not
     // offer, was the last thing that was missing.

@@ -78,6 +78,7 @@ public:
     bool write(Bytes payload, DataBuffer& out, LogBase& log);
     bool install(SshProtection protection, LogBase& log);
     void startCompression();
+    void restartSequence() { m_sequence = 0; }
 
     const SshPacketCipher& cipher() const { return m_cipher; }
 
@@ -105,6 +106,7 @@ public:
     Result read(ByteReader& arrived, Bytes& payload, LogBase& log);
     bool install(SshProtection protection, LogBase& log);
     void startCompression();
+    void restartSequence() { m_sequence = 0; }
     bool isCompressed() const { return m_inflate != nullptr; }
 
     // Of the packet that was read last.

@@ -102,6 +102,7 @@ protected:
     void disconnected(uint32_t code, TextView reason);
     // For another attempt to connect. False when somebody has ended it meanwhile.
     bool restart();
+    bool wasEnded() const { return m_endedByUs; }
 
     std::atomic<uint64_t> m_posted{0}, m_gone{0};  // counts of messages
 

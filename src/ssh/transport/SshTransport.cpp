@@ -182,6 +182,9 @@ bool SshTransport::takeMessage(Bytes payload, LogBase& log) {
         sessionLog().received(name);
     }
     constexpr uint8_t firstOfExchange = 20, lastOfExchange = 49;
+    // A stranger could have put it there.
+    if (m_isStrict && m_exchanges == 0 && (type == SshMessage::ignore || type == SshMessage::debug))
+        return fail(log, "A message came that is no part of the first key exchange.");
     switch (type) {
         case SshMessage::disconnect:
             return takeDisconnect(payload, log);

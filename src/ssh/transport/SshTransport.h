@@ -57,6 +57,7 @@ private:
     bool exchangeIdentifications(const SocketParams& io, LogBase& log);
     bool readServerIdentification(const SocketParams& io, LogBase& log);
     bool readLine(StringBuffer& line, const SocketParams& io, LogBase& log);
+    bool mayStillSetUp(const SocketParams& io, LogBase& log) const;
     void applyVersionQuirks(LogBase& log);
 
     // Messages
@@ -82,6 +83,7 @@ private:
     StringBuffer m_serverVersion;
     DataBuffer m_sessionId;
     bool m_closedDuringKex = false;
+    uint64_t m_setupEnd = 0;               // tick by which it has to have its first keys
     std::atomic<uint64_t> m_exchanges{0};  // that are done
     std::atomic<uint64_t> m_received{0};   // packets
 
@@ -101,6 +103,7 @@ private:
     uint64_t m_sendingUpTo = 0;  // messages that are out when that is
     bool m_isWaiting = false, m_isInterrupted = false;
     bool m_isLoggedIn = false;
+    bool m_isStrict = false;  // as the first exchange has settled it: packets are counted anew under new keys
     std::unique_ptr<SshKeyExchange> m_exchange;
     StringBuffer m_fingerprint;
     const SshCipher* m_incomingCipher = &sshPlain;
