@@ -105,6 +105,8 @@ public:
           m_log(log) {}
 
     bool document(std::string_view text) {
+        // Readers that leave it out would find other markup.
+        if (text.find('\0') < text.size() && text.find('\0') < text.rfind('>')) return fail("The XML has a NUL.");
         size_t at = text.starts_with("\xEF\xBB\xBF") ? 3 : 0;
         while ((at = text.find('<', at)) != notFound) {
             std::string_view rest = text.substr(at), markup;
@@ -113,7 +115,7 @@ public:
                 if (at == notFound)
                     return fail(isDeclaration(rest) ? "XML declaration was not terminated."
                                                     : "Unclosed processing instruction.");
-                if (!hasName(markup)) return fail(namelessInstruction);
+                if (!isReadable(markup)) return false;
                 if (m_isWhole && m_canon.keepTopLevelPis && !isDeclaration(markup)) {
                     beginTopLevelItem();
                     processingInstruction(markup);
@@ -151,10 +153,15 @@ private:
         return instruction.starts_with("<?xml") && instruction.size() > 5 && isBlank(instruction[5]);
     }
 
-    static constexpr TextView namelessInstruction = "A processing instruction has no name.";
-    static bool hasName(std::string_view instruction) {
+    bool isReadable(std::string_view instruction) {
         const auto first = uint8_t(instruction[2]), letter = asciiLower(first);
-        return (letter >= 'a' && letter <= 'z') || first == '_' || first == ':' || first >= 0x80;
+        if (!((letter >= 'a' && letter <= 'z') || first == '_' || first == ':' || first >= 0x80))
+            return fail("A processing instruction has no name.");
+        // Many readers end such a declaration at the first ">".
+        if (equalIgnoringCase(instruction.substr(2, 3), "xml") && isBlank(instruction[5]) &&
+            instruction.find('<', 1) != notFound)
+            return fail("XML declaration was not terminated.");
+        return true;
     }
 
     void beginTopLevelItem() {
@@ -197,7 +204,7 @@ private:
             } else if (rest.starts_with("<?")) {
                 input.at = capturePi(text, input.at, markup);
                 if (input.at == notFound) return fail("Unclosed processing instruction.");
-                if (!hasName(markup)) return fail(namelessInstruction);
+                if (!isReadable(markup)) return false;
                 if (m_on && !isDeclaration(markup)) processingInstruction(markup);
             } else if (rest.starts_with("<!")) {
                 if (!rest.starts_with("<!--")) return fail("Expected an XML comment..");
@@ -245,6 +252,18 @@ private:
         }
     }
 
+    bool isForeign(bool isGiven) {
+        if (!isGiven || !m_canon.forSignature) return false;
+        m_log.LogError("A DTD gives attributes or text to what is signed.");
+        return true;
+    }
+
+    // What an attribute means, written like this.
+    bool resolve(std::string_view written, bool tokenized, std::string& out) {
+        const size_t grown = m_dtd.grown();
+        return m_dtd.appendValue(written, tokenized, out, m_log) && !isForeign(m_dtd.grown() != grown);
+    }
+
     bool reference(Input& input) {
         size_t end = input.text.find(';', input.at);
         if (end == notFound) return fail("Non-terminated entity.");
@@ -257,7 +276,7 @@ private:
         else if (name.starts_with('#')) {
             if (!appendReferredCharacter(name, m_scratch)) return fail("Invalid character reference.");
         } else {
-            const std::string* text = m_dtd.enterEntity(name, m_log);
+            const std::string* text = isForeign(m_on) ? nullptr : m_dtd.enterEntity(name, m_log);
             if (!text) return false;
             Input entity{*text, 0, origin, true};
             bool read = content(entity);
@@ -271,7 +290,9 @@ private:
     bool startTag(Input& input) {
         size_t position = input.isEntity ? input.origin : input.at;
         input.at = captureElementTag(input.text, input.at, m_tag, m_log);
-        if (input.at == notFound || !m_dtd.getDefaultAttrs(m_tag, m_log)) return false;
+        if (input.at == notFound) return false;
+        const size_t numOwn = m_tag.attributes.size(), numDeclarations = m_tag.context.declarations.size();
+        if (!m_dtd.getDefaultAttrs(m_tag, m_log)) return false;
         m_open.push_back({m_tag.qname, m_xmlAttributes.size()});
         m_namespaces.enterElement();
         for (_qvXmlNamespace& declaration : m_tag.context.declarations)
@@ -284,6 +305,12 @@ private:
             m_on = true;
             m_firstDepth = m_open.size();
         }
+        // What an element hands on to those in it counts outside as well.
+        const bool isGiven = input.isEntity || m_tag.attributes.size() != numOwn,
+                   isHandedOn = m_tag.context.declarations.size() != numDeclarations ||
+                                std::any_of(m_tag.attributes.begin() + ptrdiff_t(numOwn), m_tag.attributes.end(),
+                                            [](const auto&added) { return added.name.starts_with("xml:"); });
+        if (isForeign((m_on && isGiven) || isHandedOn)) return false;
         if (m_on) {
             if (!emitOpenTag(starts)) return false;
         } else if (!rememberXmlAttributes())
@@ -296,7 +323,7 @@ private:
         std::string_view uri = declaration.uri;
         if (findMark(uri, 0, valueMarks) != uri.size()) {
             std::string& value = m_uris.emplace_back();
-            if (!m_dtd.appendValue(uri, false, value, m_log)) return false;
+            if (!resolve(uri, false, value)) return false;
             uri = value;
         }
         if (m_namespaces.declare(m_namespaces.find(declaration.prefix), uri)) return true;
@@ -340,8 +367,7 @@ private:
             if (!attribute.name.starts_with("xml:")) continue;
             InheritedAttribute& inherited = m_xmlAttributes.emplace_back();
             inherited.name = attribute.name;
-            if (!m_dtd.appendValue(attribute.value, m_dtd.isTokenized(m_tag.qname, attribute.name), inherited.value,
-                                   m_log))
+            if (!resolve(attribute.value, m_dtd.isTokenized(m_tag.qname, attribute.name), inherited.value))
                 return false;
         }
         return true;
@@ -418,7 +444,7 @@ private:
             OutputAttribute& attribute = m_attributes[i];
             if (attribute.name != "xml:base") continue;
             std::string value;
-            if (!m_dtd.appendValue(attribute.value, false, value, m_log)) return false;
+            if (!resolve(attribute.value, false, value)) return false;
             base = joinUriReferences(base, value);
             attribute.value = base;
             attribute.isWritten = false;
@@ -434,7 +460,7 @@ private:
             bool tokenized = m_dtd.isTokenized(m_tag.qname, attribute.name);
             if (tokenized || findMark(value, 0, valueMarks) != value.size()) {
                 m_scratch.clear();
-                if (!m_dtd.appendValue(value, tokenized, m_scratch, m_log)) return false;
+                if (!resolve(value, tokenized, m_scratch)) return false;
                 value = m_scratch;
             }
         }

@@ -25,6 +25,9 @@ public:
     bool keepTopLevelPis = true;
     bool legacyAttrSort = false;     // attributes ordered by their names as written, as some signers do
     bool emitNamespaceDecls = true;  // off: only declarations that a name needs
+    // Fails where a DTD gives attributes or text to what is written: most readers show neither, so that they would see
+    // another document than the one that was signed.
+    bool forSignature = false;
     // Prefixes that the exclusive method treats as the inclusive one does; "#default" is the default namespace.
     std::vector<std::string> inclusivePrefixes;
     // Selects the nth element with authenticate="true" in place of one by its Id.

@@ -31,6 +31,9 @@ public:
     const std::string* enterEntity(std::string_view name, LogBase& log);
     void leaveEntity() { m_active.pop_back(); }
 
+    // How much the declarations have given so far: what changes this number is not the document's own text.
+    size_t grown() const { return m_grown; }
+
     // Appends the value that an attribute has, written like this in its tag.
     bool appendValue(std::string_view written, bool tokenized, std::string& out, LogBase& log);
 

@@ -7,6 +7,7 @@
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
+#include "xml/Dtd.h"
 #include "xml/TreeNode.h"
 
 namespace quarvel {
@@ -104,28 +105,38 @@ private:
         for (bool afterSection = false; m_current;) {
             std::string_view space = takeSpace();
             if (nextIs(sectionStart)) {
+                if (m_gap == Gap::blank || (m_gap == Gap::none && !afterSection && !space.empty())) addBlank();
                 readSection();
+                m_gap = Gap::none;
                 afterSection = true;
                 continue;
             }
             std::string_view run = takeTo('<'), text = m_options.trimContent ? trimRight(run) : run;
-            if (!text.empty())
-                addText(space, text, afterSection);
-            else if (!m_options.trimContent && !afterSection && !m_current->m_children)
+            if (!text.empty()) {
+                addText(space, text);
+                m_gap = text.size() < run.size() ? Gap::blank : Gap::none;
+            } else if (!m_options.trimContent && !afterSection && !m_current->m_children) {
                 m_current->m_content.append(space);
+                m_gap = Gap::none;
+            } else if (!space.empty() && m_gap == Gap::none) {
+                m_gap = Gap::blank;
+            }
             if (!nextIs(sectionStart)) break;
-            if (!text.empty() && text.size() < run.size()) m_current->m_content.append(" ");  // words stay apart
         }
         takeTo('<');
         return skip('<');
     }
 
-    void addText(std::string_view space, std::string_view text, bool afterSection) {
+    void addBlank() {
+        if (!m_current->m_content.empty()) m_current->m_content.append(" ");
+    }
+
+    void addText(std::string_view space, std::string_view text) {
         NodeText& content = m_current->m_content;
         if (!m_options.trimContent && !space.empty())
             content.append(space);
-        else if (!content.empty() && !(afterSection && space.empty()))
-            content.append(" ");
+        else if (m_gap != Gap::none || !space.empty())
+            addBlank();
         content.append(m_current->m_cdata ? decodeReferences(text, m_buffer) : text);
     }
 
@@ -168,13 +179,22 @@ private:
             takeTo('>');
             return skip('>');
         }
-        std::string_view type = take(doctypeSize(rest()));
+        std::string_view type = take(doctypeSize());
         if (skip('>')) m_document.doctype.append3("<", type, ">\n");
         return true;
     }
 
-    // Up to the ">" that ends the declaration: not one in a comment, or in a quoted value.
-    static size_t doctypeSize(std::string_view text) {
+    // Up to the ">" that ends the declaration. What signatures are over is read by the same rules: nobody can put
+    // another document into one that is sound.
+    size_t doctypeSize() const {
+        LogNull quiet;
+        _qvXmlDtd dtd;
+        const size_t end = nextIs("!DOCTYPE") ? dtd.loadDtd(m_text, m_at - 1, quiet) : npos;
+        return end == npos ? looseDoctypeSize(rest()) : end - 1 - m_at;
+    }
+
+    // Not to a ">" in a comment, or in a quoted value.
+    static size_t looseDoctypeSize(std::string_view text) {
         bool inSubset = false;
         int depth = 1;
         for (size_t at = 0; at < text.size(); ++at) {
@@ -198,18 +218,34 @@ private:
     void readInstruction() {
         skip('?');
         if (nextIsNoCase("xml") && m_at + 3 < m_text.size() && isBlank(m_text[m_at + 3])) return readXmlDeclaration();
+        const size_t end = instructionSize();
         if (nextIsNoCase("xml-stylesheet")) {
             std::string entry("<?");
-            m_document.styleSheets.push_back(entry.append(takeTo('>')) + '>');
+            m_document.styleSheets.push_back(entry.append(end == npos ? takeTo('>') : take(end + 1)) + '>');
             skip('>');
-            return;
+        } else if (end != npos) {
+            m_document.processingInstructions.append3("<?", take(end + 2), "\n");
         }
-        size_t end = m_instructionsEnd ? rest().find("?>") : npos;
-        m_instructionsEnd = end != npos;  // where one doesn't, no later one does
-        if (end != npos) m_document.processingInstructions.append3("<?", take(end + 2), "\n");
     }
 
+    // Up to the "?>".
+    size_t instructionSize() {
+        const size_t end = m_instructionsEnd ? rest().find("?>") : npos;
+        m_instructionsEnd = end != npos;  // where one doesn't end, no later one does
+        return end;
+    }
+
+    // It has no "<": with one, its end is missing, and what looks like it belongs to something else.
     void readXmlDeclaration() {
+        const size_t end = rest().substr(0, rest().find('<')).find("?>");
+        if (end == npos) return readDeclaredNames();
+        const std::string_view text = std::exchange(m_text, m_text.substr(0, m_at + end));
+        readDeclaredNames();
+        m_at = m_text.size() + 2;
+        m_text = text;
+    }
+
+    void readDeclaredNames() {
         take(3);
         takeSpace();
         skip('/');
@@ -254,6 +290,7 @@ private:
     }
 
     bool closeElement(bool isWhole) {
+        m_gap = Gap::element;
         m_current = m_current->m_parent;
         m_document.isWhole = isWhole && !m_current;
         return m_current;
@@ -268,6 +305,7 @@ private:
             m_current = &m_document.root();
             m_current->setTag(tag);
         }
+        m_gap = Gap::element;
         takeSpace();
         bool empty = skip('/');
         takeSpace();
@@ -301,11 +339,13 @@ private:
                                 m_options.lowercaseAttrNames);
     }
 
-    const std::string_view m_text;
+    std::string_view m_text;
     size_t m_at = 0;
     const TreeNode::ParseOptions& m_options;
     TreeInfo& m_document;
     TreeNode* m_current = nullptr;  // the element that is open
+    // What stands between the text that was read last and the next one. A comment alone parts nothing.
+    enum class Gap { none, blank, element } m_gap = Gap::element;
     std::string m_buffer;
     bool m_instructionsEnd = true;
 };
@@ -330,7 +370,7 @@ std::unique_ptr<TreeInfo> TreeNode::parseXmlFile(TextView path, const ParseOptio
     return parseXmlDb(bytes, options);
 }
 
-void TreeNode::copyResolvedContent(StringBuffer& out) const {
+void TreeNode::copyDecodedContent(StringBuffer& out) const {
     std::string buffer;
     out.append(isCdata() ? getContentPtr() : decodeReferences(getContentPtr(), buffer));
 }

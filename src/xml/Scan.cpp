@@ -77,7 +77,9 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
         while (at < text.size() && text[at] != '=' && text[at] != '>' && text[at] != '<' && !isBlank(text[at])) ++at;
         std::string_view name = text.substr(start, at - start);
         at = skipXmlSpace(text, at);
-        if (name.empty() || at >= text.size() || text[at] != '=')
+        // A reader that takes one of these for an end would see another document.
+        const bool isName = !name.empty() && name.find_first_of("/\"'") == notFound;
+        if (!isName || at >= text.size() || text[at] != '=')
             return nothingFound(log, "Attribute or namespace node has no value.");
         at = skipXmlSpace(text, at + 1);
         if (at >= text.size() || (text[at] != '"' && text[at] != '\'')) {

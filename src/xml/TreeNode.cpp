@@ -375,14 +375,13 @@ bool TreeNode::tagMatches(TextView tag, bool caseSensitive) const {
 }
 
 int TreeNode::getContentInt() const {
-    size_t used;
-    return hasContent() ? parseDecimalIntEx(getContentPtr(), used) : 0;
-}
-
-void TreeNode::copyDecodedContent(StringBuffer& out) const {
-    size_t start = out.getSize();
-    out.append(getContentPtr());
-    if (!m_cdata && getContentPtr().find('&') != npos) out.decodeXmlEntitiesFrom(start);
+    int value = 0;
+    compareContent([&](std::string_view content) {
+        size_t used;
+        value = content.empty() ? 0 : parseDecimalIntEx(content, used);
+        return true;
+    });
+    return value;
 }
 
 void TreeNode::setContent(TextView text) {

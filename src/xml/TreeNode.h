@@ -165,8 +165,7 @@ public:
     size_t getContentLength() const { return m_content.size(); }
     bool hasContent() const { return !m_content.empty(); }
     int getContentInt() const;
-    void copyDecodedContent(StringBuffer& out) const;   // appends
-    void copyResolvedContent(StringBuffer& out) const;  // the same, with characters that stand there by number
+    void copyDecodedContent(StringBuffer& out) const;  // appends it with its references resolved
     void setContent(TextView text);
     void appendContent(TextView text);
     void takeContent(StringBuffer& out);  // appends what is stored, and wipes it

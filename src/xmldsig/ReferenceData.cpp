@@ -22,6 +22,7 @@ struct Plan {
 
     Plan(const ReferenceTransforms& reference, size_t place) {
         canon.method = XmlCanon::inclusive;
+        canon.forSignature = true;
         removal.place = place;
         for (const auto& transform : reference.transforms) {
             const std::string& algorithm = transform.algorithm;

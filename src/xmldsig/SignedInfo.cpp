@@ -22,7 +22,7 @@ std::string attribute(const TreeNode* element, const char* name) {
 
 std::string content(const TreeNode* element) {
     StringBuffer text;
-    if (element) element->copyResolvedContent(text);
+    if (element) element->copyDecodedContent(text);
     return std::string(text.view());
 }
 

@@ -68,6 +68,7 @@ bool XmlSignature::canonicalizeSignedInfo(bool sortsAttributes, StringBuffer& ou
     XmlCanon canon;
     canon.method = method.method ? method.method : XmlCanon::inclusive;
     canon.withComments = method.withComments;
+    canon.forSignature = true;
     canon.legacyAttrSort = sortsAttributes;
     canon.emitNamespaceDecls = !m_profile.isSkXml;
     canon.inclusivePrefixes = splitAtBlanks(written.prefixList);
@@ -186,6 +187,7 @@ XmlSignature::Reason XmlSignature::checkExternal(const SignedReference& referenc
         if (!method.method) continue;
         XmlCanon canon;
         canon.method = method.method;
+        canon.forSignature = true;
         canon.withComments = method.withComments;
         StringBuffer canonical;
         if (!load() || !canon.xmlCanonicalize(data.text(), "", 0, canonical, log)) break;
@@ -237,7 +239,7 @@ bool XmlSignature::verifyValue(const Keys& keys, LogBase& log, size_t* signer) {
     const auto value = TreeNode::parseXml(m_place.signatureValue.in(m_document), {});
     StringBuffer text;
     DataBuffer signature;
-    if (value) value->root().copyResolvedContent(text);
+    if (value) value->root().copyDecodedContent(text);
     if (text.isEmpty()) return fail(log, "Unable to find the SignatureValue element.");
     if (!ContentCoding::decodeBase64ToDb(text, signature)) return fail(log, "Failed to decode base64 SignatureValue.");
 

@@ -398,6 +398,7 @@ private:
             const CanonicalMethod method(canonicalUri(reference.canonMethod, "C14N_11"));
             XmlCanon canon;
             canon.method = method.method;
+            canon.forSignature = true;
             canon.withComments = method.withComments;
             canon.legacyAttrSort = m_profile.sortsAttributes;
             StringBuffer canonical;
@@ -521,6 +522,7 @@ private:
         const CanonicalMethod method(m_signedInfoMethod);
         XmlCanon canon;
         canon.method = method.method;
+        canon.forSignature = true;
         canon.withComments = method.withComments;
         canon.legacyAttrSort = m_profile.sortsAttributes;
         if (method.method == XmlCanon::exclusive)

@@ -7,7 +7,7 @@ const crypto = require('node:crypto');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
-const { BinData, Cert, PrivateKey, PublicKey, StringArray, StringBuilder, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, PrivateKey, PublicKey, StringArray, StringBuilder, Xml, XmlDSig, XmlDSigGen } = require('../..');
 
 const run = (program, ...args) =>
   execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' }, stdio: 'pipe' }).toString();
@@ -197,6 +197,26 @@ test('forgeries are refused', () => {
   const both = load(ownKey.replace('</KeyInfo>', `${x509('rsa', 'other')}</KeyInfo>`)), certs = new StringArray();
   assert.ok(both.VerifySignature(true) && both.GetCerts(certs));
   assert.deepEqual([certs.Count, certs.GetString(0)], [2, pemBody('other')]);
+});
+
+test('Xml reads of a signed document what was signed', () => {
+  const signed = sign(`<a x="7"><amt>100</amt>${signature(reference('', [enveloped, exclusive]))}</a>`).replace(/^<\?.*\n/, '');
+  const other = "<a x='8'><amt>999</amt></a>", amount = (text) => signed.replace('100', text);
+  const read = (xml) => {
+    const tree = new Xml();
+    tree.LoadXml(xml);
+    return [load(xml).VerifySignature(true), tree.GetChildIntValue('amt'), tree.GetChildContent('amt'), tree.GetAttrValue('x')];
+  };
+  for (const xml of [signed, `<!DOCTYPE a SYSTEM ">${other}">${signed}`, `<!DOCTYPE a [<?p " ?>]><!-- "> > ${other} -->${signed}`,
+    `<?xml version="?><!-- "?>${other} -->${signed}`,
+    amount('1<!-- x -->0<!-- -->0'), amount('1&#48;&#x30;'), amount('1<![CDATA[0]]><!-- -->0')])
+    assert.deepEqual(read(xml), [true, 100, '100', '7'], xml);
+  const entity = (text) => `<!DOCTYPE a [<!ENTITY v "${text}">]>`;
+  for (const xml of [entity('00') + amount('1&v;'), entity('7') + signed.replace('"7"', '"&v;"'),
+    `<!DOCTYPE a [<!ATTLIST a x CDATA "7">]>${signed.replace(' x="7"', '')}`, `<?xml version="1.0">${other}<!-- ?>${signed}<!-- -->`,
+    signed.replace('<amt>', '<amt xmlns:/x="">'), `<!-- --\0> ${other} <!-- -->${signed}`])
+    assert.equal(read(xml)[0], false, xml);
+  assert.ok(load(entity('x') + signed).VerifySignature(true));
 });
 
 test('external references find their data, and only there', () => {

@@ -434,6 +434,12 @@ test('Xml gives back what it was given in a form that others read', () => {
   const text = read.GetXml();
   assert.match(text, /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<!DOCTYPE r \[<!-- don't > --><!ENTITY x "'>">\]>\s*<r>&x;<\/r>/);
 
+  // So do characters that stand there by number, and blanks beside a comment.
+  const numbers = load('<r>1&#48;&#x20AC;<b>a <!-- --><![CDATA[b]]></b><b>a<!-- --> b<c/>d</b></r>');
+  assert.deepStrictEqual([numbers.Content, numbers.GetChildContentByIndex(0), numbers.GetChildContentByIndex(1)], ['10€', 'a b', 'a b d']);
+  assert.match(numbers.GetXml(), />1&#48;&#x20AC;</);
+  assert.strictEqual(load('<?xml-stylesheet ><r>x</r>?><r>y</r>').Content, 'y');
+
   // A name is found again in the form in which it was stored.
   const xml = load('<r/>');
   for (const value of ['1', '2']) {

@@ -41,7 +41,7 @@ void decodeRawWords(StringBuffer& text) {
 
 void getText(const TreeNode& node, StringBuffer& out) {
     out.weakClear();
-    node.copyResolvedContent(out);
+    node.copyDecodedContent(out);
     decodeRawWords(out);
 }
 
@@ -164,7 +164,7 @@ MimeMessage2::Part MimeMessage2::createFromXmlNode(const TreeNode& node, bool ad
     part->refreshCachedFields(log);
 
     text.weakClear();
-    if (!body->getFirstChild()) body->copyResolvedContent(text);
+    if (!body->getFirstChild()) body->copyDecodedContent(text);
     for (const TreeNode* child = body->getFirstChild(); child; child = child->getNextSibling()) {
         if (!child->tagMatches("*:subpart") || !child->getFirstChild()) continue;
         if (--depthLeft < 0) return (log.LogError("The parts are nested too deeply."), nullptr);
