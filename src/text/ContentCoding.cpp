@@ -315,4 +315,9 @@ void ContentCoding::urlDecodeSb(StringBuffer& text) {
     text.setString(decoded.text());
 }
 
+void ContentCoding::urlDecodePath(StringBuffer& text) {
+    text.replaceAllOccurrences("+", "%2B");
+    urlDecodeSb(text);
+}
+
 }  // namespace quarvel

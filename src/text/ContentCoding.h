@@ -48,6 +48,7 @@ public:
     static void urlEncodeSbRfc3986Comma(StringBuffer& text);
     static void urlDecodeToDb(TextView text, DataBuffer& out);
     static void urlDecodeSb(StringBuffer& text);
+    static void urlDecodePath(StringBuffer& text);  // in which "+" is itself: only forms have it for a blank
 
     // Quoted-printable
     bool encodeQuotedPrintable(const void* bytes, size_t count, StringBuffer& out) const;

@@ -75,7 +75,7 @@ test('a login is for the page\'s host alone', async (t) => {
   const { port, said } = await serve(t, (data) => http.createServer((request, response) => {
     tell(request.headers.authorization ?? '');
     if (!request.headers.authorization) return response.writeHead(401, data.challenge).end();
-    response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<img src="http://localhost:${data.port}/a.png"><img src="http://u:p@localhost:${data.port}/b.png">`);
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<img src="http://localhost:${data.port}/a.png"><img src="http://u:p@localhost:${data.port}/b.png"><img src="own.png"><a href="http://u:p@host/next#a">`);
   }), { port: other.port, challenge });
   const mht = Object.assign(new Mht(), { WebSiteLogin: 'ann', WebSitePassword: 'secret' });
   const archive = mht.GetMHT(`http://127.0.0.1:${port}/`);
@@ -83,7 +83,13 @@ test('a login is for the page\'s host alone', async (t) => {
   assert.match((await said(2))[1], /username="ann"/);
   for (const [url, login] of await other.said(3)) assert.match(login, url === '/b.png' ? /^$|username="u"/ : /^$/);
   assert.doesNotMatch(archive + mht.LastErrorText, /u:p@|secret/);
-  assert.strictEqual(mht.GetMHT(`http://bob:pw@127.0.0.1:${port}/`).includes('bob'), false);
+  const own = mht.GetMHT(`http://bob:pw@127.0.0.1:${port}/`);
+  assert.match(parts(own)[0].bytes.toString(), /<a href="http:\/\/host\/next#a">/);
+  assert.deepStrictEqual([parts(own).map((part) => part.at), own.includes('bob')], [[`http://127.0.0.1:${port}/`, `http://127.0.0.1:${port}/own.png`], false]);
+  // What would send a login in the clear is none of this class's properties.
+  const basic = await serve(t, site, { '/': [401, { 'WWW-Authenticate': 'Basic realm="x"' }, ''] });
+  assert.strictEqual(mht.GetMHT(`http://127.0.0.1:${basic.port}/`), null);
+  assert.match(mht.LastErrorText, /The login goes out over https alone\./);
 });
 
 test('local pages and given HTML become archives and mails', async (t) => {
@@ -112,6 +118,12 @@ test('local pages and given HTML become archives and mails', async (t) => {
   assert.strictEqual(fs.readFileSync(other, 'utf8'), 'mine');
 
   mht.UseCids = false;
+  const odd = path.join(folder, 'C++');
+  fs.mkdirSync(odd);
+  fs.writeFileSync(path.join(odd, 'a+b c.png'), image);
+  fs.writeFileSync(path.join(odd, 'p.html'), '<img src="a+b%20c.png">');
+  assert.strictEqual(parts(mht.GetMHT(path.join(odd, 'p.html')))[1]?.name, 'a+b c.png');
+
   const inner = path.join(folder, 'inner');
   fs.mkdirSync(inner);
   fs.writeFileSync(path.join(inner, 'p.html'), '<img src="../a.png">');

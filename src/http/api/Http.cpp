@@ -23,6 +23,7 @@ ClsHttp::ClsHttp() {
     m_options.change([](HttpControl& options) {
         options.cacheControl.fetchFromCache = options.cacheControl.updateCache = false;
         options.redirectVerb.setString("GET");
+        options.offersBasicAuth = true;
     });
     put_HttpProxyForHttp(true);
 }

@@ -54,8 +54,9 @@ public:
     // Logins
     StringBuffer authMethod;  // "basic", "digest", "ntlm", "negotiate", "oauth1" or none
     XString login, loginDomain;
-    StringBuffer loginHost;  // when not empty, the only host that login and password are for
-    XString authToken;       // sent as "Bearer"
+    bool offersBasicAuth = false;  // the class has a property that sends logins in the clear, of which the log may tell
+    StringBuffer loginHost;        // when not empty, the only host that login and password are for
+    XString authToken;             // sent as "Bearer"
     OAuth1Params oauth1;
 
     // Answers

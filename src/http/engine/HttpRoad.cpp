@@ -117,7 +117,9 @@ HttpRoad::Next HttpRoad::answerLogin(HttpAsked& asked, const HttpResult& result)
             return Next::again;
         case HttpLogin::Answer::refused:
             m_log.LogError("Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections..");
-            m_log.LogError("Set the BasicAuth property to explicitly request Basic authentication");
+            m_log.LogError(m_options.offersBasicAuth
+                               ? "Set the BasicAuth property to explicitly request Basic authentication"
+                               : "The login goes out over https alone.");
             return Next::done;
         case HttpLogin::Answer::impossible:
             break;

@@ -60,24 +60,28 @@ std::string extensionOf(std::string_view location) {
     return std::string(extension.view());
 }
 
-// The path of a file that a reference means: as it stands, or decoded, or without a query.
-std::string existingFile(const std::string& path) {
+// The path of a file that a reference means: as it stands, or decoded, or without a query. The directory is no part of
+// that.
+std::string existingFile(const std::string& directory, std::string_view reference) {
     LogNull silent;
-    std::string_view plain = path;
-    for (std::string_view each : {plain, plain.substr(0, plain.find('?'))}) {
+    XString path;
+    for (std::string_view each : {reference, reference.substr(0, reference.find('?'))}) {
         StringBuffer decoded(each);
-        ContentCoding::urlDecodeSb(decoded);
-        for (std::string_view candidate : {each, decoded.view()})
-            if (FileSys::fileExists(candidate, nullptr, silent)) return std::string(candidate);
+        ContentCoding::urlDecodePath(decoded);
+        for (std::string_view candidate : {each, decoded.view()}) {
+            FileSys::resolvePath(directory, candidate, path);
+            if (FileSys::fileExists(path, nullptr, silent)) return std::string(path.view());
+        }
     }
-    return path;
+    FileSys::resolvePath(directory, reference, path);
+    return std::string(path.view());
 }
 
 // A part's name is that of its file, with the extension of an image's type.
 std::string nameOf(std::string_view location, std::string_view type) {
     const std::string_view path = pathOf(location);
     StringBuffer decoded(path.substr(path.rfind('/') + 1));
-    ContentCoding::urlDecodeSb(decoded);
+    ContentCoding::urlDecodePath(decoded);
     std::string name(decoded.view());
     std::erase_if(name, [](char c) { return c == ';' || c == '='; });
     static constexpr std::pair<std::string_view, std::string_view> images[] = {
@@ -125,8 +129,9 @@ CaptureDocument::Target CaptureDocument::resolve(std::string_view reference, con
         QuarvelUrl::removeDotSegments(url);
         target.isWeb = true;
         target.source = encoded(url.view());
+        LogNull silent;
         UrlObject parts;
-        QuarvelUrl::crackUrl(target.source, parts);
+        parts.urlObject_loadUrl(target.source, silent);
         const bool hasLogin = !parts.login.isEmpty() || !parts.password.isEmpty();
         target.location = hasLogin ? std::string(parts.url.view()) : target.source;
         target.reference = target.location;
@@ -144,6 +149,8 @@ CaptureDocument::Target CaptureDocument::resolve(std::string_view reference, con
     XString whole;
     FileSys::resolvePath(from.directory, path, whole);
     target.source = whole.view();
+    target.directory = from.directory;
+    target.file = path;
     const bool isAbsolute = path.starts_with('/') || hasDrive || isFile;
     const std::string_view base = std::string_view(from.url).substr(std::min(ownRoot.size(), from.url.size()));
     StringBuffer location("/");
@@ -173,7 +180,7 @@ bool CaptureDocument::fetch(const Target& target, CaptureSource::Answer& out, Ca
         place.fromWeb = true;
         return true;
     }
-    const std::string path = existingFile(target.source);
+    const std::string path = existingFile(target.directory, target.file);
     log.LogData("filePath", path);
     XString directory(path);
     FileSys::toDirectoryPart(directory);

@@ -31,9 +31,10 @@ public:
 
     // What a reference leads to; nothing for what stands for itself, or may not be had.
     struct Target {
-        std::string source;     // the URL or path to fetch it from
-        std::string location;   // its URL, without a login
-        std::string reference;  // how the page may go on to write it
+        std::string source;           // the URL to fetch it from, or a path that tells files apart
+        std::string directory, file;  // instead, for one of this machine: as the page writes it, and from where
+        std::string location;         // its URL, without a login
+        std::string reference;        // how the page may go on to write it
         bool isWeb = false;
         explicit operator bool() const { return !source.empty(); }
     };

@@ -260,8 +260,7 @@ bool MhtmlUnpack::placeOf(const PartLink& part, XString& path, LogBase& log) con
     if (location.beginsWithNoCase(ownRoot)) location.removeChunk(0, ownRoot.size());
     location.chopAtFirstChar('#');
     location.chopAtFirstChar('?');
-    location.replaceAllOccurrences("+", "%2B");  // only forms have it for a blank
-    ContentCoding::urlDecodeSb(location);
+    ContentCoding::urlDecodePath(location);
     location.replaceChar('*', '_');
     location.replaceChar('?', '_');
     location.replaceChar('\\', '/');
