@@ -138,7 +138,8 @@ bool StringBuffer::is7bit(size_t window) const {
 bool StringBuffer::isWhitespaceOnly() const { return every(view(), isBlank); }
 
 bool StringBuffer::isDecimalNumber(bool allowPoint) const {
-    return every(view(), [=](uint8_t c) { return isDigit(c) || (allowPoint && c == '.'); }) &&
+    return view().find_first_of("0123456789") != std::string_view::npos &&
+           every(view(), [=](uint8_t c) { return isDigit(c) || (allowPoint && c == '.'); }) &&
            countCharOccurrences('.') <= 1;
 }
 

@@ -8,8 +8,8 @@
 
 namespace quarvel {
 
-// Plays a server: for each line that begins so behind its tag, what comes back. "$" stands for the tag. A line in the
-// middle of a command has no tag; "" answers it.
+// Plays a server: for each line that begins so behind its tag, what comes back. "$" stands for the tag, "<said>" for
+// what was said. A line in the middle of a command has no tag; "" answers it.
 struct Reply {
     std::string_view to, answer;
 };
@@ -36,6 +36,9 @@ struct ImapFixture : testing::Test, ProgressEvent {
                 if (!words.starts_with(reply.to)) continue;
                 std::string answer(reply.answer);
                 for (size_t at; (at = answer.find('$')) != answer.npos;) answer.replace(at, 1, tag);
+                constexpr std::string_view said = "<said>";
+                for (size_t at = 0; (at = answer.find(said, at)) != answer.npos; at += words.size() - 2)
+                    answer.replace(at, said.size(), words.substr(0, words.size() - 2));
                 return peer->arrives(answer);
             }
             if (isNew) peer->arrives(tag + " OK done\r\n");

@@ -47,9 +47,19 @@ TEST_F(ImapMessagesTest, ReadsWhateverServersMakeOfAMessage) {
         "* 1 FETCH (MODSEQ (5) X (a (b) \"c)\") BODY[] NIL FLAGS (\\Seen) UID 7)\r\n$ OK\r\n",
         "* 2 FETCH (UID 8 BODY[] {1}\r\nx FLAGS ())\r\n$ OK nothing\r\n",
         "* 1 FETCH (UID 7 FLAGS ())\r\n$ NO gone\r\n",
+        "* 1 FETCH (UID 7 BODY[] {x})\r\n$ OK\r\n",
+        "* 1 FETCH (UID 7 BODY[] {-1}\r\n)\r\n$ OK\r\n",
+        "* 1 FETCH (UID 7 BODY[] {99999999999999999999}\r\n)\r\n$ OK\r\n",
     };
-    const std::string_view expected[] = {
-        "a\r\naaab OK\r\n|\\Seen", "a \"b\"|\\Seen", "b|\\Draft", "|\\Seen", "failed", "failed"};
+    const std::string_view expected[] = {"a\r\naaab OK\r\n|\\Seen",
+                                         "a \"b\"|\\Seen",
+                                         "b|\\Draft",
+                                         "|\\Seen",
+                                         "failed",
+                                         "failed",
+                                         "failed",
+                                         "failed",
+                                         "failed"};
     for (size_t pieces : {size_t(1), SIZE_MAX})
         for (size_t i = 0; i < std::size(answers); ++i)
             for (bool uid : {true, false}) {

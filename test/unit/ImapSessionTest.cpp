@@ -93,14 +93,17 @@ TEST_F(ImapSessionTest, ShowsNoSecret) {
         "+ TlRMTVNTUAACAAAAAAAAADgAAAACggIAASNFZ4mrze8AAAAAAAAAAAAAAAA4AAAA\r\n", "+ \r\n"};
     for (const char* method : {"LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "NTLM", "XOAUTH2"}) {
         for (std::string_view challenge : challenges) {
-            for (std::string_view end : {"$ OK\r\n", "$ NO [AUTHENTICATIONFAILED] wrong\r\n", "* BYE no\r\n"}) {
+            for (std::string_view end : {"$ OK\r\n", "$ NO [AUTHENTICATIONFAILED] wrong\r\n", "* BYE no\r\n",
+                                         "* BAD what is <said>?\r\n$ BAD Unknown: <said>\r\n"}) {
                 log.ClearLog();
                 session.clearSessionLog();
                 progress.clear();
                 ASSERT_TRUE(begin({{"LOGIN", end}, {"AUTHENTICATE", challenge}, {"", end}}));
                 log.setVerbose(true);
                 session.settings.change([&](auto& all) { all.authMethod = method; });
-                EXPECT_EQ(session.login("me", "s3cret\"pass", io, log), end.starts_with("$ OK"));
+                // Who knows the password too has to prove it there.
+                EXPECT_EQ(session.login("me", "s3cret\"pass", io, log),
+                          end.starts_with("$ OK") && method != "DIGEST-MD5"sv);
                 const std::string all = logged();
                 EXPECT_EQ(all.find("s3cret"), std::string::npos) << method;
                 // What the server got in base64: it holds the password, or something that it can be guessed from.
@@ -139,8 +142,15 @@ TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     peer->arrives("UNGE\r\n");
     ASSERT_TRUE(session.idleCheck(0, xml, io, log));
     EXPECT_EQ(xml.view(), "<idle><expunge>7</expunge></idle>");
+    peer->arrives("* 3 FETCH (FLAGS ())\r\n");
+    ASSERT_TRUE(session.idleCheck(0, xml, io, log));
+    EXPECT_EQ(xml.view(), "<idle><flags seqnum=\"3\"></flags></idle>");
     EXPECT_TRUE(session.idleDone(io, log));
     EXPECT_EQ(session.getMessageCount(), 21u);
+    // Other commands end it first.
+    ASSERT_TRUE(session.idleStart(io, log) && session.noop(io, log));
+    EXPECT_TRUE(peer->sent.ends_with("DONE\r\n" + std::string(session.state.snapshot().lastCommand.view()) + "\r\n"));
+    EXPECT_FALSE(session.idleCheck(0, xml, io, log));
     // News are not lost with the connection.
     ASSERT_TRUE(session.idleStart(io, log));
     peer->arrives("* 22 EXISTS\r\n* BYE\r\n");
@@ -153,8 +163,11 @@ TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     EXPECT_TRUE(session.isConnected());
 }
 
-TEST_F(ImapSessionTest, ReadsThreadsAsDeepAsTheyAre) {
+TEST_F(ImapSessionTest, MakesJsonOfQuotasAndThreads) {
     StringBuffer json;
+    ASSERT_TRUE(begin({{"GETQUOTA", "* QUOTA \"\" (STORAGE 10 \"\")\r\n$ OK\r\n"}}) &&
+                session.getQuota("", json, io, log));
+    EXPECT_EQ(json.view(), "{\"QUOTA\":{\"root\":\"\",\"resource\":\"STORAGE\",\"used\":10,\"max\":\"\"}}");
     ASSERT_TRUE(begin({{"THREAD", "* OK (1)\r\n* THREAD (2)(3 6 (4 23)(44 7 96))\r\n$ OK\r\n"}}));
     ASSERT_TRUE(session.thread("REFERENCES", "", "ALL", false, json, io, log));
     EXPECT_EQ(json.view(), "{\"threads\":[[2],[3,6,[4,23],[44,7,96]]]}");

@@ -120,6 +120,8 @@ TEST_F(PopSessionTest, ReadsTheMailboxAndItsMessages) {
     replies["STAT"] = "+OK 2 600\r\n";
     EXPECT_TRUE(session.getNumMessages(io, log));
     EXPECT_EQ(mailbox.numbers(), (std::vector{1, 3}));
+    replies["STAT"] = "+OK\r\n";
+    EXPECT_FALSE(session.getNumMessages(io, log));  // which says nothing of an empty mailbox
     EXPECT_EQ(session.getSessionId(), 1);
     EXPECT_TRUE(session.quit(io, log));
     EXPECT_EQ(session.getSessionId(), 0);

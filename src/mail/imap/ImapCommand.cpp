@@ -8,6 +8,13 @@ ImapCommand& ImapCommand::append(TextView before, TextView text, TextView shown)
     return *this;
 }
 
+ImapCommand& ImapCommand::keepSecret(TextView text) {
+    StringBuffer& secret = m_secrets.emplace_back();
+    secret.setSecure(true);
+    secret.append(text);
+    return *this;
+}
+
 ImapCommand& ImapCommand::addNumber(uint32_t number) {
     StringBuffer digits;
     digits.appendUInt32(number);
@@ -23,6 +30,7 @@ ImapCommand& ImapCommand::quoted(TextView text, TextView shown) {
     };
     StringBuffer sent, told;
     escape(text, sent);
+    if (text.data() != shown.data()) keepSecret(text).keepSecret(sent);
     escape(shown, told);
     return append(" \"", sent, told).append("\"", "", "");
 }

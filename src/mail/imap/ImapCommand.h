@@ -24,7 +24,7 @@ public:
     // Without the blank in front
     ImapCommand& join(TextView text) { return append("", text, text); }
     // Of a secret, everybody but the server gets what is shown.
-    ImapCommand& addSecret(TextView text, TextView shown) { return append(" ", text, shown); }
+    ImapCommand& addSecret(TextView text, TextView shown) { return keepSecret(text).append(" ", text, shown); }
     // Escapes what comes between the quotes.
     ImapCommand& quoted(TextView text) { return quoted(text, text); }
     ImapCommand& quoted(TextView text, TextView shown);
@@ -54,9 +54,11 @@ private:
         }
     };
     ImapCommand& append(TextView before, TextView text, TextView shown);
+    ImapCommand& keepSecret(TextView text);
     Piece& announce(size_t size, TextView shown);
 
     std::vector<Piece> m_pieces;
+    std::vector<StringBuffer> m_secrets;  // in them
     TextView m_name;
 };
 

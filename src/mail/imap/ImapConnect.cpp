@@ -187,7 +187,6 @@ bool _qvImap::logout(const SocketParams& io, LogBase& log) {
     });
     if (!hasConnection(log)) return false;
     note("Logout...");
-    m_idleTag.clear();
     ImapResultSet answer;
     bool isAnswered = false;
     if (!sendCommand(ImapCommand("LOGOUT"), answer, isAnswered, io, log)) return false;

@@ -114,13 +114,24 @@ bool _qvImap::idleCheck(uint32_t waitMs, StringBuffer& xml, const SocketParams& 
     return true;
 }
 
+bool _qvImap::sendDone(ImapResultSet& answer, const SocketParams& io, LogBase& log) {
+    answer.tag.takeSb(m_idleTag);
+    m_continuesRequest = false;
+    m_talk->setTimeoutMs(settings.read([](auto& all) { return all.readTimeoutMs; }));
+    return m_talk->send("DONE", io, log) && receiveAnswer(answer, Until::tagged, io, log);
+}
+
+// Before any other command: a server in IDLE takes nothing else.
+bool _qvImap::endIdle(const SocketParams& io, LogBase& log) {
+    ImapResultSet answer;
+    return m_idleTag.isEmpty() || sendDone(answer, io, log);
+}
+
 bool _qvImap::idleDone(const SocketParams& io, LogBase& log) {
     if (!checkSelected(log) || !checkIdling(m_idleTag, log)) return false;
     ImapResultSet answer;
-    answer.tag.takeSb(m_idleTag);
     state.change([](auto& all) { all.lastCommand.setString("DONE"); });
-    m_continuesRequest = false;
-    const bool success = m_talk->send("DONE", io, log) && receiveAnswer(answer, Until::tagged, io, log);
+    const bool success = sendDone(answer, io, log);
     setLastResponse(answer);
     if (!success) return false;
     if (answer.isOK(true, log)) return true;

@@ -33,7 +33,9 @@ bool _qvImap::login(const XString& user, const XBurnAfterUsing& password, const 
         state.change([](auto& all) { all.isAuthenticated = true; });
         return true;
     }
-    if (!hasConnection(log) || !loginBy(method, user, password, io, log)) return false;
+    const bool success = hasConnection(log) && loginBy(method, user, password, io, log);
+    m_secrets.clear();
+    if (!success) return false;
     state.change([&](auto& all) {
         all.loggedInUser.setString(user);
         all.isAuthenticated = true;
@@ -107,6 +109,7 @@ bool _qvImap::authenticate(const ImapCommand& command, TextView mechanism, const
         const bool goesOn = challenges < 10 && respond(challenge, response);
         if (!goesOn) response.setString("*");  // takes the command back; the server then refuses it
         m_continuesRequest = false;
+        if (goesOn) m_secrets.push_back(response);
         const TextView shown = response.isEmpty() ? "" : goesOn ? "(Sending the answer in Base64 encoding)" : "*";
         if (!m_talk->send(response, shown, io, log)) return failAt(3);
         if (goesOn) continue;
@@ -141,7 +144,7 @@ bool _qvImap::loginCramMd5(TextView user, TextView password, const SocketParams&
 bool _qvImap::loginDigestMd5(TextView user, TextView password, const SocketParams& io, LogBase& log) {
     const LogContextExitor context(log, "authenticateDigestMd5");
     StringBuffer expected;
-    bool isProven = true;
+    bool isProven = false;
     const auto respond = [&](TextView challenge, StringBuffer& answer) {
         if (expected.isEmpty()) {
             StringBuffer text;
@@ -166,7 +169,7 @@ bool _qvImap::loginDigestMd5(TextView user, TextView password, const SocketParam
     };
     const bool success = authenticate(ImapCommand("AUTHENTICATE DIGEST-MD5"), "DIGEST-MD5", respond, io, log);
     m_hidesAnswer = false;
-    return success && isProven;
+    return success && (isProven || fail(log, "The server has not proven that it knows the password."));
 }
 
 bool _qvImap::loginNtlm(const XString& user, const XBurnAfterUsing& password, const SocketParams& io, LogBase& log) {

@@ -274,6 +274,10 @@ void ImapFetchReader::read(const ImapLine& line) {
             body.section.setString(item.view().substr(5, item.view().find(']') - 5));
             const ImapTokens::Kind kind = tokens.next();
             if (kind == ImapTokens::open) tokens.skipList();
+            if (kind == ImapTokens::atom && tokens.text().view().starts_with('{')) {  // no size, and so no body
+                message.m_bodies.pop_back();
+                continue;
+            }
             for (auto& own : held)
                 if (kind == ImapTokens::literal && own->literal == tokens.literalIndex()) body.bytes.takeDb(own->bytes);
             if (body.bytes.isEmpty() && !tokens.isNil()) body.bytes.append(tokens.text().data(), tokens.text().size());

@@ -63,10 +63,28 @@ void _qvImap::said(TextView line, const SocketParams& io, LogBase& log) {
 }
 
 void _qvImap::heard(TextView line, const SocketParams& io, LogBase& log) {
-    const TextView shown = std::exchange(m_hidesAnswer, false) && line.view().starts_with('+') ? "+ ..." : line;
+    StringBuffer shown(std::exchange(m_hidesAnswer, false) && line.view().starts_with('+') ? "+ ..." : line);
+    hideSecrets(shown);
     addToSessionLog(nullptr, shown);
     addToSessionLog(nullptr, "\r\n");
     tell("ImapCmdResp", shown, io, log);
+}
+
+// Cuts a line where a secret begins that the server repeats, as some do with what they didn't understand.
+void _qvImap::hideSecrets(StringBuffer& line) const {
+    constexpr size_t longestBeginning = 16;  // not all repeat the whole
+    const auto isWord = [&](size_t at) { return StringBuffer::isWordChar(line.charAt(at)); };
+    for (const StringBuffer& secret : m_secrets) {
+        const std::string_view beginning = secret.view().substr(0, longestBeginning);
+        const bool isWhole = beginning.size() == secret.getSize();
+        for (size_t at = 0; !beginning.empty() && (at = line.view().find(beginning, at)) != std::string_view::npos;
+             ++at) {
+            if ((at && isWord(at - 1)) || (isWhole && isWord(at + beginning.size()))) continue;
+            line.truncateTo(at);
+            line.append("...");
+            break;
+        }
+    }
 }
 
 // Commands
@@ -86,7 +104,9 @@ bool _qvImap::sendCommand(const ImapCommand& command, ImapResultSet& answer, boo
     for (const ImapCommand::Piece& piece : command.m_pieces)
         if (piece.line.view().find_first_of(forbidden) != std::string_view::npos)
             return fail(log, "A command cannot have a line end or a zero byte in it.");
+    if (!endIdle(io, log)) return false;
     getNextTag(answer.tag);
+    m_secrets = command.m_secrets;
     StringBuffer shown;
     shown.append2(answer.tag, " ");
     command.getShown(shown);
@@ -140,6 +160,8 @@ static bool endsInLiteralSize(std::string_view line, uint64_t& size) {
     return true;
 }
 
+constexpr uint64_t impossibleSize = UINT64_MAX;  // as in "{-1}"
+
 // Literals stand in untagged data alone. In what the server says to people, braces are text.
 static bool announcesLiteral(std::string_view line, std::string_view end, uint64_t& size) {
     if (!line.starts_with("* ") || !end.ends_with('}')) return false;
@@ -147,7 +169,13 @@ static bool announcesLiteral(std::string_view line, std::string_view end, uint64
         const std::string_view word = line.substr(2, line.find_first_of(" ", 2) - 2);
         if (StringBuffer(word).equalsNoCase(status)) return false;
     }
-    return endsInLiteralSize(end, size);
+    if (endsInLiteralSize(end, size)) return true;
+    const size_t brace = end.rfind('{');
+    if (brace == std::string_view::npos) return false;
+    std::string_view digits = end.substr(brace + 1, end.size() - brace - 2);
+    if (digits.starts_with('-')) digits.remove_prefix(1);
+    size = impossibleSize;
+    return !digits.empty() && digits.find_first_not_of("0123456789") == std::string_view::npos;
 }
 
 bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const SocketParams& io, LogBase& log) {
@@ -157,6 +185,8 @@ bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const Soc
         line.text.append(piece);
         uint64_t size = 0;
         if (!announcesLiteral(line.text.view(), piece.view(), size)) break;
+        if (size == impossibleSize)
+            return m_talk->end("The server announces a literal of an impossible size.", io, log);
 
         _qvOutput* const target = answer.literalTarget ? answer.literalTarget(line, size) : nullptr;
         const size_t marker = line.text.getSize() - (piece.getSize() - piece.view().rfind('{'));
@@ -180,6 +210,8 @@ bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const Soc
         }
         line.literals.push_back({marker, begin, line.text.getSize()});
     }
+    // What asks for more is read, and not shown.
+    if (line.literals.empty() && !line.text.beginsWith("+")) hideSecrets(line.text);
     uint32_t number = 0;
     TextView rest;
     if (line.getNumbered(number, rest)) {
@@ -208,9 +240,8 @@ bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketPara
     constexpr size_t most = size_t(1) << 30;
     size_t size = 0;
     const EndUnlessRead end{*m_talk};  // also where memory runs out
-    StringBuffer marker(answer.tag), idleMarker(m_idleTag);
+    StringBuffer marker(answer.tag);
     marker.appendChar(' ');
-    idleMarker.appendChar(' ');
     addToSessionLog("----IMAP RESPONSE----\r\n", "");
     for (;;) {
         ImapLine line;
@@ -224,20 +255,9 @@ bool _qvImap::receiveAnswer(ImapResultSet& answer, Until until, const SocketPara
 
         const bool isTagged = line.text.beginsWith(marker);
         const bool asksForMore = line.text.beginsWith("+");
-        // A server in IDLE takes any line for its end, and mostly refuses the command.
-        const bool endsIdle = !isTagged && !m_idleTag.isEmpty() && line.text.beginsWith(idleMarker);
         size += line.text.getSize() + sizeof line;
         answer.lines.push_back(std::move(line));
         if (isTagged || (asksForMore && until == Until::continuation)) return true;
-        if (endsIdle) {
-            ImapResultSet idle;
-            idle.tag.takeSb(m_idleTag);
-            idle.lines.push_back(answer.lines.back());
-            if (idle.isOK(false, log)) continue;
-            log.LogError("The server was in the IDLE state. IdleDone has to come first.");
-            answer.tag.takeSb(idle.tag);
-            return true;
-        }
         if (size > most) return m_talk->end("The server's answer has no end.", io, log);
     }
 }
@@ -315,7 +335,7 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
                              LogBase& log) {
     constexpr const char* replaceNulls = "[replace-nulls]";
     setLastResponse(StringBuffer());  // none of another command
-    if (text.empty() || !hasConnection(log)) return false;
+    if (text.empty() || !hasConnection(log) || !endIdle(io, log)) return false;
     getNextTag(answer.tag);
     StringBuffer given;
     given.setSecure(true);
@@ -326,6 +346,15 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
     const StringBuffer word(words.substr(0, words.find(' ')));
     const bool isLogin = word.equalsNoCase("LOGIN") || word.beginsWithNoCase("AUTH");
 
+    m_secrets.clear();
+    if (isLogin)
+        for (std::string_view rest = words.substr(word.getSize()); !rest.empty();) {
+            rest.remove_prefix(std::min(rest.find_first_not_of(" \""), rest.size()));
+            StringBuffer& secret = m_secrets.emplace_back();
+            secret.setSecure(true);
+            secret.append(rest.substr(0, rest.find_first_of(" \"")));
+            rest.remove_prefix(secret.getSize());
+        }
     StringBuffer shown(answer.tag), line(answer.tag);
     line.setSecure(true);
     shown.append2(" ", isLogin ? TextView(word) : TextView(given));
@@ -355,6 +384,7 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
         log.LogInfo(isAccepted ? "Looks like authentication was successful.."
                                : "Looks like authentication was NOT successful..");
         state.change([&](auto& all) { all.isAuthenticated = isAccepted; });
+        m_secrets.clear();
     }
     return success;
 }

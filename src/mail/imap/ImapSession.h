@@ -179,6 +179,9 @@ private:
     void getNextTag(StringBuffer& tag);
     bool sendCommand(const ImapCommand& command, ImapResultSet& answer, bool& isAnswered, const SocketParams& io,
                      LogBase& log);
+    bool sendDone(ImapResultSet& answer, const SocketParams& io, LogBase& log);
+    bool endIdle(const SocketParams& io, LogBase& log);
+    void hideSecrets(StringBuffer& line) const;
     bool sendLiteral(std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log);
     bool receiveLine(ImapLine& line, const ImapResultSet& answer, const SocketParams& io, LogBase& log);
     enum class Until { tagged, continuation };
@@ -226,8 +229,9 @@ private:
     char m_tag[5] = "aaaa";
     StringBuffer m_idleTag;  // empty while no IDLE is open
     std::atomic<uint32_t> m_messageCount{0};
-    bool m_continuesRequest = false;  // what is said next belongs to the same command
-    bool m_hidesAnswer = false;       // what is heard next is a secret
+    bool m_continuesRequest = false;      // what is said next belongs to the same command
+    bool m_hidesAnswer = false;           // what is heard next is a secret
+    std::vector<StringBuffer> m_secrets;  // which were sent, and which the server may repeat
 };
 
 }  // namespace quarvel
