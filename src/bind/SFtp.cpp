@@ -101,6 +101,9 @@ static constexpr Member own[] = {
     method<&ClsSFtp::SetPermissions>("SetPermissions", withAsync),
     method<&ClsSFtp::SymLink>("SymLink", withAsync),
     method<&ClsSFtp::SyncTreeDownload>("SyncTreeDownload", withAsync),
+    // Sends the files of a local folder that the mode names. 0: all. 1: those that are missing there. 2: missing or
+    // newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing, newer or of another size. Each
+    // comes under its name with ".part" behind it, and takes its place when it is whole.
     method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload", withAsync),
     method<&ClsSFtp::UploadBd>("UploadBd", withAsync),
     method<&ClsSFtp::UploadFile>("UploadFile", withAsync),

@@ -264,7 +264,22 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.equal(fs.statSync(`${home}/b`).mtimeMs, 1e12);
   assert.deepEqual([up(2), up(4), up(5)], [[], [], []]);
   fs.writeFileSync(`${here}/up/b`, 'new');
+  fs.chmodSync(`${home}/b`, 0o604);
   assert.deepEqual([up(1), up(3), up(5), up(0).length], [[], ['b'], [], 4]);
+  assert.equal(fs.statSync(`${home}/b`).mode & 0o777, 0o604, 'the new file has the rights of the old one');
+  // Links there lead to the new content. One to a directory here is none.
+  fs.renameSync(`${home}/b`, `${home}/elsewhere`);
+  fs.symlinkSync('elsewhere', `${home}/b`);
+  fs.symlinkSync('sub & more', `${here}/up/alias`);
+  fs.writeFileSync(`${here}/up/b`, 'the newest');
+  assert.deepEqual(up(5), ['b']);
+  assert.equal(fs.readFileSync(`${home}/elsewhere`, 'utf8'), 'the newest');
+  sftp.SyncMustMatch = 'none';
+  assert.match((up(0), sftp.LastErrorText), /Left out, since it is a link to a directory\.\s+localPath: .*\/alias/);
+  sftp.SyncMustMatch = '';
+  assert.equal(fs.existsSync(`${home}/alias`), false);
+  fs.rmSync(`${here}/up/alias`);
+  fs.renameSync(`${home}/elsewhere`, `${home}/b`);
 
   fs.symlinkSync('/etc', `${home}/link`);
   sftp.AbortCurrent = true;  // nothing runs, and what comes later is not meant
@@ -293,6 +308,13 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.equal(sftp.SyncTreeDownload(home, `${here}/down`, 0, true), false);
   assert.match(sftp.LastErrorText, /fromFilePath: .*\/big/);
   assert.doesNotMatch(sftp.LastErrorText, /a\.txt/);
+
+  // One that is cut changes nothing there.
+  fs.writeFileSync(`${here}/up/big`, Buffer.alloc(50e6));
+  let questions = 0;
+  sftp.HeartbeatMs = 1, sftp.AbortCheck = () => ++questions > 5;
+  assert.equal(sftp.SyncTreeUpload(`${here}/up`, home, 5, true), false);
+  assert.deepEqual([fs.readFileSync(`${home}/big`, 'utf8'), fs.readdirSync(home).filter((name) => /part/.test(name))], ['file', []]);
 });
 
 test('SFtp finds its way to odd servers', async (t) => {

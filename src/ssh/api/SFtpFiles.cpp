@@ -60,10 +60,9 @@ bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsS
 bool ClsSFtp::UploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* progress) {
     Call call(*this, "UploadFileByName", progress);
     if (!call.begin()) return false;
-    bool localOpenFailed;
-    const bool success = call.transfers(m_uploadRate).uploadFileByName(remotePath, localPath, localOpenFailed);
+    const auto uploaded = call.transfers(m_uploadRate).uploadFileByName(remotePath, localPath);
     call.disconnectIfAborted();
-    return call.finish(success);
+    return call.finish(uploaded == SftpTransfers::Uploaded::all);
 }
 
 bool ClsSFtp::ResumeUploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* progress) {

@@ -115,6 +115,7 @@ private:
         ScpFileInfo info;
         if (!openForScp(local, XString(name), m_settings.permissions, source, info, m_log)) return leaveOut(local);
         if (!talk->sendFile(info, source)) {
+            m_log.LogError("The remote file may be cut now. Modes 4 and 5 upload it again.");
             tell("scp-localfile-upload-failed", local);
             return failAt(local);
         }

@@ -89,14 +89,21 @@ int64_t sizeOf(const std::optional<SFtpFileAttr>& attributes, LogBase& log) {
 
 }  // namespace
 
-// Ends what a call did with a remote file. A server that owes answers is not asked for another one.
-bool SftpTransfers::closeRemote(const XString& handle) {
+// Ends what a call did with a remote file; true when all has succeeded. A server that owes answers is not asked for
+// another one, and a refusal stays the last status.
+bool SftpTransfers::closeRemote(const XString& handle, bool success) {
     if (m_session.hasEnded()) return false;
     const bool isStuck =
         m_io.found.timedOut || m_io.found.aborted || (m_io.monitor() && m_io.monitor()->isAborted(m_log));
-    if (!isStuck) return m_session.sftpCloseHandle(handle, m_io, m_log);
-    m_session.releaseHandle(handle);
-    return false;
+    if (isStuck) {
+        m_session.releaseHandle(handle);
+        return false;
+    }
+    const SftpSession::Status before = m_session.lastStatus.snapshot();
+    const bool isClosed = m_session.sftpCloseHandle(handle, m_io, m_log);
+    if (!success && before.code != SftpStatus::ok)
+        m_session.lastStatus.change([&](SftpSession::Status& last) { last = before; });
+    return success && isClosed;
 }
 
 bool SftpTransfers::readInto(const XString& handle, Reading& reading, _qvOutput& out) {
@@ -127,10 +134,11 @@ bool SftpTransfers::downloadFileByName(const XString& remotePath, const XString&
     m_log.LogDataX("fromFilePath", remotePath);
     m_log.LogDataX("toFilePath", localPath);
     SftpSession::Opening opening{remotePath, "readOnly", "openExisting"};
+    opening.mayBeAtHome = !m_settings.isPartOfMore;
     XString handle;
     if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return false;
     const bool success = downloadOpened(handle, opening.path, localPath, target);
-    closeRemote(handle);
+    closeRemote(handle, success);
     return success;
 }
 
@@ -193,6 +201,7 @@ bool SftpTransfers::downloadToDb(const XString& remotePath, DataBuffer& out) {
     const LogContextExitor context(m_log, "downloadToDb");
     m_log.LogDataX("remoteFilePath", remotePath);
     SftpSession::Opening opening{remotePath, "readOnly", "openExisting"};
+    opening.mayBeAtHome = !m_settings.isPartOfMore;
     XString handle;
     if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return false;
     std::optional<SFtpFileAttr> attributes;
@@ -201,25 +210,32 @@ bool SftpTransfers::downloadToDb(const XString& remotePath, DataBuffer& out) {
     Reading reading = readingFrom(0, sizeOf(attributes, m_log));
     OutputDataBuffer output(out);
     const bool success = !m_session.hasEnded() && readInto(handle, reading, output);
-    closeRemote(handle);
+    closeRemote(handle, success);
     return success;
 }
 
 // Uploads
 
-bool SftpTransfers::uploadFileByName(const XString& remotePath, const XString& localPath, bool& localOpenFailed) {
+SftpTransfers::Uploaded SftpTransfers::uploadFileByName(const XString& remotePath, const XString& localPath,
+                                                        std::optional<uint32_t> permissions) {
+    const auto failAs = [this](Uploaded what, const char* why) {
+        m_log.LogError(why);
+        return what;
+    };
     const LogContextExitor context(m_log, "uploadFileByName");
     m_log.LogDataX("remoteFilePath", remotePath);
     m_log.LogDataX("localFilePath", localPath);
     _qvFileDataSource source;
-    localOpenFailed = !source.openDataSourceFile(localPath, m_log);
-    if (localOpenFailed) return fail(m_log, "The local file to be uploaded could not be opened.");
+    if (!source.openDataSourceFile(localPath, m_log))
+        return failAs(Uploaded::nothingLocal, "The local file to be uploaded could not be opened.");
     const int64_t size = source.getFileSize64(&m_log);
     m_log.LogDataInt64("localFileSize", size);
 
-    SftpSession::Opening opening{remotePath, writeAccess(), "createTruncate", &localPath};
+    SftpSession::Opening opening{remotePath, writeAccess(), "createTruncate",
+                                 &localPath, permissions,   !m_settings.isPartOfMore};
     XString handle;
-    if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return fail(m_log, "Failed to open file.");
+    if (!m_session.sftpOpenFile(opening, handle, m_io, m_log))
+        return failAs(Uploaded::notOpened, "Failed to open file.");
     bool success = uploadLocalFile(handle, 0, size, source);
 
     QuarvelSysTime modified;
@@ -229,11 +245,11 @@ bool SftpTransfers::uploadFileByName(const XString& remotePath, const XString& l
         m_log.LogInfo(
             "Failed to preserve the last-mod date/time for the uploaded file.  Will retry after closing the "
             "handle.");
-    success = closeRemote(handle) && success;
+    success = closeRemote(handle, success);
     if (success && setsDate && !isDateSet && !m_session.setLastModifiedTime({opening.path}, modified, m_io, m_log))
         m_log.LogError("Unable to preserve the last-mod date/time for the uploaded file.");
     m_session.clearCache();
-    return success || fail(m_log, "Failed to upload file.");
+    return success ? Uploaded::all : failAs(Uploaded::partly, "Failed to upload file.");
 }
 
 const char* SftpTransfers::writeAccess() const {
@@ -286,7 +302,7 @@ bool SftpTransfers::resumeUploadFileByName(const XString& remotePath, const XStr
         success = (start == 0 || source.seekAbsolute(start, m_log)) && uploadLocalFile(handle, start, size, source);
     else
         m_log.LogInfo("The remote file is already as large as the local one.");
-    success = closeRemote(handle) && success;
+    success = closeRemote(handle, success);
     m_session.clearCache();
     return success;
 }
@@ -299,7 +315,7 @@ bool SftpTransfers::uploadFileFromDb(const XString& remotePath, std::span<const 
     if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return fail(m_log, "Failed to open remote file.");
     _qvMemoryDataSource source(data);
     const bool isSent = uploadSource(handle, 0, int64_t(data.size()), source);
-    const bool success = closeRemote(handle) && isSent;
+    const bool success = closeRemote(handle, isSent);
     m_session.clearCache();
     return success || fail(m_log, "Failed to upload file.");
 }

@@ -1,4 +1,5 @@
 #include "crypto/pk/SshWire.h"
+#include "platform/Clock.h"
 #include "ssh/sftp/SftpSession.h"
 
 // Opening and closing remote files.
@@ -65,6 +66,10 @@ bool SftpSession::sendOpenRequest(Opening& opening, XString& handle, const Socke
     const bool withAttributes = opening.localFile && !m_opensWithoutAttributes;
     if (!getLocalAttributes(withAttributes ? TextView(*opening.localFile) : TextView(""), attributes, log))
         return false;
+    if (withAttributes && opening.permissions) {
+        attributes.validFlags |= SFtpFileAttr::hasPermissions;
+        attributes.permissions = *opening.permissions;
+    }
     const AccessMode& access = findMode(accessModes, opening.access);
     const AccessMode& disposition = findMode(dispositions, opening.disposition);
     uint32_t oldFlags = access.oldFlags | disposition.oldFlags, flags = disposition.access;
@@ -129,7 +134,8 @@ bool SftpSession::sftpOpenFile(Opening& opening, XString& handle, const SocketPa
     const Status refusal = lastStatus.snapshot();
     if (refusal.code == SftpStatus::ok) return false;
     const auto says = [&](const char* words) { return names(refusal.message, words); };
-    const bool mayFixHome = !log.hasOption("NoHomeAutoFix"), beginsAtHome = path.view().starts_with("./");
+    const bool mayFixHome = opening.mayBeAtHome && !log.hasOption("NoHomeAutoFix"),
+               beginsAtHome = path.view().starts_with("./");
 
     if (says("Permission denied") && m_server.identifier.containsNoCase("CoreFTP") && beginsAtHome && mayFixHome) {
         const LogContextExitor retry(log, "retryWithoutDotSlash");
@@ -145,8 +151,10 @@ bool SftpSession::sftpOpenFile(Opening& opening, XString& handle, const SocketPa
         m_opensWithoutAttributes = false;
         if (hasEnded()) return false;
     }
-    const bool isMissing = says("not found") || says("bad message") || says("denied") || says("No such file");
-    if (!mayFixHome || !isMissing || beginsAtHome || path.isEmpty()) return false;
+    if (!mayFixHome || beginsAtHome || path.isEmpty()) return false;
+    const bool isMissing = says("not found") || says("No such file");
+    const bool isDenied = says("denied") || says("bad message");  // which is how some say it
+    if (!isMissing && !(isDenied && isNewBelowRoot(path, opening.disposition, io))) return false;
     opening.path = XString((path.view().starts_with('/') ? "." : "./") + std::string(path.view()));
     log.LogDataX("retryFilepath", opening.path);
     return sendOpenRequest(opening, handle, io, log);
@@ -161,6 +169,16 @@ bool SftpSession::sftpCloseHandle(const XString& handle, const SocketParams& io,
     return command(SftpMessage::close, "FXP_CLOSE", fields, io, log);
 }
 
+// Others that are denied there are not meant to be elsewhere.
+bool SftpSession::isNewBelowRoot(const XString& path, const XString& disposition, const SocketParams& io) {
+    LogNull quiet;
+    if (!names(disposition, "create") || path.view().find_last_of('/') != 0) return false;
+    const Status refusal = lastStatus.snapshot();
+    const bool isThere = fetchAttributes({path}, false, io, quiet, Wanted::newSize).has_value();
+    lastStatus.change([&](Status& last) { last = refusal; });
+    return !isThere && !hasEnded();
+}
+
 void SftpSession::releaseHandle(const XString& handle) {
     handles.change([&](OpenHandles& all) { all.erase(std::string(handle.view())); });
     if (hasEnded()) return;
@@ -170,6 +188,32 @@ void SftpSession::releaseHandle(const XString& handle) {
     const SocketParams io;
     LogNull log;
     (void)m_packets.flush(patienceMs, io, log);
+}
+
+void SftpSession::tidyUp(SftpMessage type, const Fields& fields) {
+    if (hasEnded()) return;
+    constexpr uint64_t patienceMs = 2000;
+    const uint64_t start = platform::tickCount64();
+    const auto left = [&] { return uint32_t(patienceMs - std::min(platform::tickCount64() - start, patienceMs)); };
+    const SocketParams io;
+    LogNull log;
+    Packet answer;
+    fields(m_packets.begin(type));
+    const uint32_t id = m_packets.end();
+    bool isAwaited = m_packets.flush(patienceMs, io, log);
+    while (isAwaited && left() > 0) isAwaited = m_packets.receive(answer, left(), io, log) && answer.id != id;
+}
+
+void SftpSession::removeRest(const XString& path) {
+    tidyUp(SftpMessage::remove, [&](DataBuffer& out) { packPathOrHandle({path}, out); });
+}
+
+void SftpSession::makeOld(const XString& path) {
+    tidyUp(SftpMessage::setStat, [&](DataBuffer& out) {
+        LogNull log;
+        packPathOrHandle({path}, out);
+        modifiedAt(0).packFileAttr(m_version, out, log);
+    });
 }
 
 }  // namespace quarvel

@@ -33,8 +33,10 @@ public:
     [[nodiscard]] bool downloadFileByName(const XString& remotePath, const XString& localPath,
                                           Target target = Target::overwrite);
     [[nodiscard]] bool downloadToDb(const XString& remotePath, DataBuffer& out);  // appends
-    // The flag tells that the local file could not be opened: nothing has happened then.
-    [[nodiscard]] bool uploadFileByName(const XString& remotePath, const XString& localPath, bool& localOpenFailed);
+    // What became of it. The first two have changed nothing.
+    enum class Uploaded { nothingLocal, notOpened, partly, all };
+    Uploaded uploadFileByName(const XString& remotePath, const XString& localPath,
+                              std::optional<uint32_t> permissions = {});
     [[nodiscard]] bool resumeUploadFileByName(const XString& remotePath, const XString& localPath);
     [[nodiscard]] bool uploadFileFromDb(const XString& remotePath, std::span<const uint8_t> data);
 
@@ -65,7 +67,7 @@ private:
     bool uploadLocalFile(const XString& handle, int64_t offset, int64_t size, _qvFileDataSource& source);
     void beginProgress(int64_t size);
     void endProgress();
-    bool closeRemote(const XString& handle);
+    bool closeRemote(const XString& handle, bool success);
     const char* writeAccess() const;
 
     SftpSession& m_session;

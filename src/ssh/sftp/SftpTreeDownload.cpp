@@ -126,7 +126,11 @@ private:
             attributes.attribBits & SFtpFileAttr::sparse)
             return true;
         XString local;
-        if (!isPlainName(entry.filename) || !FileSys::combineInside(folder.local, entry.filename, local)) return true;
+        if (!isPlainName(entry.filename) || !FileSys::combineInside(folder.local, entry.filename, local)) {
+            m_log.LogInfo("Left out, since its name leads out of its place.");
+            m_log.LogDataX("remoteFilename", entry.filename);
+            return true;
+        }
         if (isDirectory ? m_settings.patterns.skipDirectory(entry.filename)
                         : m_settings.patterns.skipFile(entry.filename))
             return true;

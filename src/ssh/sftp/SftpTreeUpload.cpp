@@ -1,5 +1,6 @@
 #include "core/TentativeLog.h"
 #include "io/FileList.h"
+#include "io/FileSys.h"
 #include "io/SyncRule.h"
 #include "ssh/sftp/SftpTrees.h"
 
@@ -45,7 +46,9 @@ public:
             files.getCurrentRelativePath(relative);
             files.getCurrentFullPath(local);
             const XString remote(std::string(m_root.view()) + std::string(relative.view()));
-            if (files.currentIsDirectory())
+            if (files.currentIsDirectory() && files.current().isLink())
+                leaveOut(local);
+            else if (files.currentIsDirectory())
                 success = makeDirectory(remote, relative);
             else if (files.current().isRegular())  // others have no end, or wait for somebody
                 success = syncFile(remote, relative, local, files.current(), numUploaded);
@@ -59,6 +62,11 @@ private:
         if (m_io.monitor()) m_io.monitor()->progressInfo(what, value.c_str());
     }
 
+    void leaveOut(const XString& local) const {
+        m_log.LogInfo("Left out, since it is a link to a directory.");
+        m_log.LogDataX("localPath", local);
+    }
+
     // One that is there already fails; one that is really missing fails with its first file.
     bool makeDirectory(const XString& remote, const XString& relative) {
         TentativeLog log(m_log);
@@ -69,40 +77,109 @@ private:
         return !m_session.hasEnded() || log.failed();
     }
 
-    bool isWanted(const XString& remote, const platform::FileStatus& local, LogBase& log) {
-        if (m_rule.all) return true;
-        const auto attributes = m_session.fetchAttributes({remote}, true, m_io, log, SftpSession::Wanted::newOnes);
+    // What stands in a file's place: of a link, what it leads to.
+    struct Place {
+        std::optional<SFtpFileAttr> there;
+        bool isLink = false;
+    };
+
+    bool look(const XString& remote, Place& place, LogBase& log) {
+        const auto fetch = [&](bool followLinks) {
+            place.there = m_session.fetchAttributes({remote}, followLinks, m_io, log, SftpSession::Wanted::newOnes);
+        };
+        fetch(false);
+        place.isLink = place.there && place.there->fileType == SFtpFileAttr::symbolicLink;
+        const uint32_t code = m_session.lastStatus.snapshot().code;
+        const bool isMissing = code == SftpStatus::noSuchFile || code == SftpStatus::noSuchPath;
+        // Some servers know no links.
+        if (place.isLink || (!place.there && !isMissing && !m_io.hasAnyError())) fetch(true);
         // Without an answer nobody knows what an upload would replace.
-        if (!attributes && m_io.hasAnyError()) m_session.end(log);
-        if (m_session.hasEnded()) return false;
+        if (!place.there && m_io.hasAnyError()) m_session.end(log);
+        return !m_session.hasEnded();
+    }
+
+    bool isWanted(const platform::FileStatus& local, const Place& place) const {
         const SyncRule::File source{int64_t(local.size), local.modified};
-        if (!attributes) return m_rule.takes(source, nullptr);
-        const SyncRule::File target{int64_t(attributes->size),
-                                    attributes->lastModifiedTime ? attributes->lastModifiedTime->seconds : 0};
+        if (!place.there) return m_rule.takes(source, nullptr);
+        const SyncRule::File target{int64_t(place.there->size),
+                                    place.there->lastModifiedTime ? place.there->lastModifiedTime->seconds : 0};
         return m_rule.takes(source, &target);
     }
 
     bool syncFile(const XString& remote, const XString& relative, const XString& local,
                   const platform::FileStatus& status, int& numUploaded) {
         TentativeLog log(m_log);
-        if (!isWanted(remote, status, log)) {
-            if (m_session.hasEnded()) return log.failed();
+        Place place;
+        if (!look(remote, place, log)) return log.failed();
+        if (!isWanted(status, place)) {
             if (m_io.monitor()) m_io.monitor()->consumeProgressNoAbort(int64_t(status.size), m_log);
             return true;
         }
-        if (m_session.hasEnded()) return log.failed();
         tell("syncUploadFile", "<file localPath=\"" + std::string(local.view()) + "\" remotePath=\"" +
                                    std::string(remote.view()) + "\" />");
-        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
-        bool localOpenFailed;
-        if (!transfers.uploadFileByName(remote, local, localOpenFailed))
-            return (localOpenFailed && m_settings.ignoresLocalOpenFailures) || log.failed();
+        using Uploaded = SftpTransfers::Uploaded;
+        Uploaded uploaded = Uploaded::notOpened;
+        if (!place.isLink && !m_writesInPlace) uploaded = uploadBeside(remote, local, status.modified, place, log);
+        if (uploaded == Uploaded::notOpened && !m_session.hasEnded())
+            uploaded = uploadInPlace(remote, local, status.modified, place, log);
+        if (uploaded == Uploaded::nothingLocal && m_settings.ignoresLocalOpenFailures) return true;
+        if (uploaded != Uploaded::all) return log.failed();
         ++numUploaded;
         m_settings.done(relative);
-        // Else the next run would take it for the newer one.
-        QuarvelSysTime modified;
-        modified.setFromUnixTime64(false, status.modified);
-        return m_session.setLastModifiedTime({remote}, modified, m_io, log) || log.failed();
+        return true;
+    }
+
+    // Part of a file, with the date of today, would pass for the newer one: it takes its place when it is whole.
+    SftpTransfers::Uploaded uploadBeside(const XString& remote, const XString& local, int64_t modified,
+                                         const Place& place, LogBase& log) {
+        using Uploaded = SftpTransfers::Uploaded;
+        std::string ending = ".part";
+        LogNull quiet;  // the tree may have one of that name
+        while (FileSys::fileExists(XString(std::string(local.view()) + ending), nullptr, quiet)) ending += ".part";
+        const XString part(std::string(remote.view()) + ending);
+        constexpr uint32_t rightsOnly = 07777, ownerWrites = 0200;
+        const bool hasRights = place.there && place.there->has(SFtpFileAttr::hasPermissions);
+        const uint32_t rights = hasRights ? place.there->permissions & rightsOnly : 0;
+
+        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
+        const Uploaded uploaded =
+            transfers.uploadFileByName(part, local, hasRights ? std::optional(rights | ownerWrites) : std::nullopt);
+        if (uploaded == Uploaded::partly) m_session.removeRest(part);
+        if (uploaded != Uploaded::all) return uploaded;
+        SFtpFileAttr attributes = m_session.modifiedAt(modified);
+        if (hasRights) {
+            attributes.validFlags |= SFtpFileAttr::hasPermissions;
+            attributes.permissions = rights;
+        }
+        // Some servers let nobody change the rights.
+        const bool isDated =
+            m_session.setAttributes({part}, attributes, "SetLastModifiedTime", m_io, log) ||
+            (hasRights && !m_session.hasEnded() &&
+             m_session.setAttributes({part}, m_session.modifiedAt(modified), "SetLastModifiedTime", m_io, log));
+        if (isDated && m_session.replace(part, remote, m_io, log)) return Uploaded::all;
+        m_session.removeRest(part);
+        if (!isDated || m_session.hasEnded()) return Uploaded::partly;
+        m_log.LogInfo("The server renames no files: they are written in their places.");
+        m_writesInPlace = true;
+        return Uploaded::notOpened;
+    }
+
+    // A link stays one, and some folders take no new file.
+    SftpTransfers::Uploaded uploadInPlace(const XString& remote, const XString& local, int64_t modified,
+                                          const Place& place, LogBase& log) {
+        using Uploaded = SftpTransfers::Uploaded;
+        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
+        const Uploaded uploaded = transfers.uploadFileByName(remote, local);
+        if (uploaded == Uploaded::all) {
+            // Else the next run would take it for the newer one.
+            return m_session.setAttributes({remote}, m_session.modifiedAt(modified), "SetLastModifiedTime", m_io, log)
+                       ? uploaded
+                       : Uploaded::partly;
+        }
+        if (uploaded != Uploaded::partly) return uploaded;
+        place.there || place.isLink ? m_session.makeOld(remote) : m_session.removeRest(remote);
+        log.LogError("The remote file may be cut now. Modes 4 and 5 upload it again.");
+        return uploaded;
     }
 
     SftpSession& m_session;
@@ -111,6 +188,7 @@ private:
     LogBase& m_log;
     const SyncRule& m_rule;
     const XString m_root;
+    bool m_writesInPlace = false;
 };
 
 bool SftpTrees::syncTreeUpload(const XString& localRoot, const XString& remoteRoot, int number, bool recurse) {
