@@ -6,6 +6,7 @@
 namespace quarvel {
 
 class ClsStringArray;
+class ClsXml;
 
 // A zip archive that is made, opened, changed, written and extracted. The work is in ZipArchive; entries are handed out
 // as ZipEntry objects.
@@ -123,6 +124,10 @@ public:
     int UnzipMatching(const XString& directory, const XString& pattern, bool verbose, ProgressEvent* progress);
     int UnzipMatchingInto(const XString& directory, const XString& pattern, bool verbose, ProgressEvent* progress);
     int UnzipNewer(const XString& directory, ProgressEvent* progress);
+
+    // Self-extracting programs, whose archive is no zip archive. JavaScript has no members for them.
+    bool ExtractExe(const XString& exePath, const XString& directory, ProgressEvent* progress);
+    Ref<ClsXml> getSfxConfig() const;
 
 private:
     class LongCall;

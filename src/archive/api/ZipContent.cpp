@@ -1,6 +1,7 @@
 #include "api/BinData.h"
 #include "api/StringArray.h"
 #include "archive/api/ZipCall.h"
+#include "archive/zip/SelfExtractor.h"
 #include "archive/zip/ZipNewEntry.h"
 #include "text/Encode.h"
 
@@ -244,5 +245,12 @@ int ClsZip::UnzipMatchingInto(const XString& directory, const XString& pattern, 
 int ClsZip::UnzipNewer(const XString& directory, ProgressEvent* progress) {
     return unzip("UnzipNewer", directory, {.onlyNewer = true}, progress);
 }
+
+bool ClsZip::ExtractExe(const XString& exePath, const XString& directory, ProgressEvent* progress) {
+    LongCall call(*this, "ExtractExe", progress);
+    return call.finish(extractExe(exePath, directory, m_zip.system().decryptPassword(), call.monitor, call.log()));
+}
+
+Ref<ClsXml> ClsZip::getSfxConfig() const { return makeSfxConfig(m_zip.system().settings.snapshot()); }
 
 }  // namespace quarvel

@@ -11,6 +11,7 @@
 
 namespace quarvel {
 
+class SimpleArchive;
 class ZipSystem;
 class _qvOutput;
 struct ZipWriting;
@@ -96,6 +97,8 @@ public:
     // Writes local header and data, and appends the entry's record to the central directory that is to follow.
     // Directories are written as well: who discards paths passes them over.
     [[nodiscard]] virtual Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) = 0;
+    // Adds the entry to what a self-extracting program carries.
+    [[nodiscard]] virtual bool copyEntryData(SimpleArchive& archive, const _qvIoParams& io, LogBase& log) = 0;
 
 protected:
     ZipEntryBase(ZipSystem& archive, Type type);

@@ -43,6 +43,7 @@ public:
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     std::optional<bool> verifyEntryPassword(LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
+    [[nodiscard]] bool copyEntryData(SimpleArchive& archive, const _qvIoParams& io, LogBase& log) override;
 
     size_t getHeapSize() const override {
         return sizeof *this + m_texts.size() + (m_source->isInMemory() ? size_t(m_header.compressedSize) : 0);

@@ -34,6 +34,7 @@ public:
     size_t getHeapSize() const override { return sizeof *this + m_content.getCapacity(); }
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
+    [[nodiscard]] bool copyEntryData(SimpleArchive& archive, const _qvIoParams& io, LogBase& log) override;
 
 private:
     std::unique_ptr<ZipEntryBase> makeTwin() const override;
@@ -58,6 +59,7 @@ public:
     bool isListedFile(TextView path) const override { return m_isListed && !path.empty() && isSourceFile(path); }
     [[nodiscard]] bool inflateToOutput(_qvOutput& out, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] Written writeLfhAndData(ZipWriting& writing, const _qvIoParams& io, LogBase& log) override;
+    [[nodiscard]] bool copyEntryData(SimpleArchive& archive, const _qvIoParams& io, LogBase& log) override;
 
 private:
     ZipEntryFile(ZipSystem& archive, Type type, TextView name, bool isDirectory)
