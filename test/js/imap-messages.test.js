@@ -64,6 +64,18 @@ test('stores mails and gives them back, byte for byte', async (t) => {
     { env: { ...process.env, LD_PRELOAD: '' } });
   assert.equal(read.toString(), `${plain}\r\n`);
 
+  // 8-bit text is read in its charset, and goes back in it.
+  const latin = Buffer.from(plain.replace('Text', `${'é'.repeat(50)} Müller\r\n`), 'latin1');
+  assert.ok(imap.CreateMailbox('8-bit') && imap.SendRawCommandC(Buffer.concat([Buffer.from(`APPEND 8-bit {${latin.length}}\r\n`), latin])));
+  assert.ok(imap.SelectMailbox('8-bit'));
+  for (const more of ['', '→']) {
+    const text = imap.FetchSingleAsMime(1, true).trimEnd() + more;
+    assert.ok(imap.AppendMime('8-bit', `${text}\r\n`) && imap.LastAppendedMime.length >= text.length && imap.Noop());
+    assert.ok(imap.FetchSingleBd(imap.AppendUid, true, bytes));
+    assert.deepEqual(bytes.GetBinary(), more ? Buffer.from(`${text}\r\n`) : latin);
+  }
+  imap.SelectMailbox('Inbox');
+
   const mail = imap.FetchSingle(2, true);
   assert.deepEqual([mail.GetImapUid(), mail.GetHeaderField('qvx-imap-internaldate'), mail.GetHeaderField('qvx-imap-seen')], [2, date, 'YES']);
   assert.match(imap.FetchFlags(3, false), /^\\Flagged \\Draft/);
@@ -133,6 +145,13 @@ test('downloads single attachments', async (t) => {
   assert.ok(imap.FetchAttachment(foreign, 0, folder) && imap.FetchAttachment(foreign, 0, path.join(folder, 'own.pdf')), imap.LastErrorText);
   assert.deepEqual(fs.readdirSync(folder).sort(), ['b.pdf', 'own.pdf']);
   assert.equal(fs.readFileSync(path.join(folder, 'b.pdf'), 'latin1'), 'PDF');
+  // Two of one name
+  const twice = `${mime.slice(0, -2)}\r\n${mime.slice(mime.indexOf('--x\r\nContent-Type')).replace('PDF', 'Other')}`;
+  assert.ok(imap.AppendMime('Inbox', twice));
+  const both = Object.assign(imap.FetchSingleHeader(4, true), { OverwriteExisting: false });
+  fs.rmSync(path.join(folder, 'b.pdf'));
+  for (const index of [0, 1, 0]) assert.ok(imap.FetchAttachment(both, index, folder), imap.LastErrorText);
+  assert.deepEqual(fs.readdirSync(folder).map((name) => fs.readFileSync(path.join(folder, name), 'latin1')).sort(), ['Other', 'PDF', 'PDF']);
   // What the mail has already is not fetched again.
   imap.AutoDownloadAttachments = true;
   const whole = imap.FetchSingle(1, true);

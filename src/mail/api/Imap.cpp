@@ -1,6 +1,7 @@
 #include "mail/api/Imap.h"
 
 #include "api/SecureString.h"
+#include "mail/imap/MimeAsText.h"
 #include "net/conn/api/Socket.h"
 #include "pki/api/Cert.h"
 #include "pki/api/XmlCertVault.h"
@@ -8,6 +9,13 @@
 #include "ssh/api/SshKey.h"
 
 namespace quarvel {
+
+void ClsImap::get_LastAppendedMime(XString& out) const {
+    LogNull quiet;
+    DataBuffer mime;
+    m_session.state.read([&](auto& all) { mime.appendSb(all.lastAppendedMime); });
+    mimeToText(mime, out, quiet);
+}
 
 void ClsImap::put_ReadTimeout(int seconds) {
     const uint32_t ms = uint32_t(std::clamp(seconds, 0, 2'000'000)) * 1000;

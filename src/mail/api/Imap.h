@@ -49,7 +49,7 @@ public:
     void get_HighestModSeq(XString& out) const { getKnown(&ImapState::highestModSeq, out); }
     bool get_KeepSessionLog() const { return setting(&ImapSettings::keepSessionLog); }
     void put_KeepSessionLog(bool keep) { set(&ImapSettings::keepSessionLog, keep); }
-    void get_LastAppendedMime(XString& out) const { getKnown(&ImapState::lastAppendedMime, out); }
+    void get_LastAppendedMime(XString& out) const;
     void get_LastCommand(XString& out) const { getKnown(&ImapState::lastCommand, out); }
     void get_LastIntermediateResponse(XString& out) const { getKnown(&ImapState::lastIntermediateResponse, out); }
     void get_LastResponse(XString& out) const { getKnown(&ImapState::lastResponse, out); }

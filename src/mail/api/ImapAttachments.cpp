@@ -61,7 +61,7 @@ bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, P
         StringBuffer name;
         email.getHeaderField(ImapFields::nameOf("nm", index), name);
         name.decodeMimeWordsIfPresent(log);
-        return PartFiles(path, true).saveFile(name, bytes, log);
+        return PartFiles(path, email.get_OverwriteExisting()).saveFile(name, bytes, log);
     });
 }
 

@@ -8,6 +8,7 @@
 #include "mail/api/Imap.h"
 #include "mail/api/ImapFields.h"
 #include "mail/api/MessageSet.h"
+#include "mail/imap/MimeAsText.h"
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
 
@@ -42,22 +43,6 @@ Ref<ClsEmail> ClsImap::FetchSingle(uint32_t id, bool uid, ProgressEvent* progres
         return bool(email);
     });
     return email;
-}
-
-// A text that names its charset is read in it, the others are UTF-8.
-static void mimeToText(const DataBuffer& mime, XString& out, LogBase& log) {
-    constexpr size_t searched = 20000;
-    const std::string_view all = mime.text();
-    const size_t at = all.find("charset=");
-    out.clear();
-    if (at != all.npos && all.substr(0, searched).find("Content-Transfer-Encoding: 8bit") != all.npos) {
-        const std::string_view rest = all.substr(at + 8);
-        const StringBuffer charset(rest.substr(0, rest.find_first_of("; \t\r\n")));
-        log.LogDataSb("sbCharset", charset);
-        if (out.appendFromCharsetDb(mime, charset, &log)) return;
-        out.clear();
-    }
-    out.appendUtf8(all);
 }
 
 bool ClsImap::fetchAsText(TextView method, ImapMessageId id, XString& out, ProgressEvent* progress) {

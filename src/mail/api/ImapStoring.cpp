@@ -2,6 +2,7 @@
 #include "header/MimeHeader.h"
 #include "mail/api/Email.h"
 #include "mail/api/Imap.h"
+#include "mail/imap/MimeAsText.h"
 
 namespace quarvel {
 
@@ -33,10 +34,9 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     return append("AppendMail", mailbox, mime, how, progress);
 }
 
-static DataBuffer bytesOf(const XString& text) {
-    DataBuffer bytes;
-    bytes.append(text.getUtf8(), text.getSizeUtf8());
-    return bytes;
+static DataBuffer bytesOf(const XString& mime) {
+    LogNull quiet;
+    return textToMime(mime, quiet);
 }
 
 bool ClsImap::AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* progress) {

@@ -181,6 +181,14 @@ bool PartFiles::saveAttachment(MimeMessage2& part, LogBase& log) {
     StringBuffer given;
     getFilename(part, given, log);
     if (name != given.view()) part.setFilename(name, log);
+    XString newName;
+    const bool success = saveAs(name, content, newName, log);
+    if (!newName.isEmpty()) part.setFilename(newName, log);
+    return success;
+}
+
+// The new name is for a file that would replace one which is to stay.
+bool PartFiles::saveAs(const std::string& name, const DataBuffer& content, XString& newName, LogBase& log) {
     log.LogDataBool("OverwriteExisting", m_overwrite);
     XString path = pathOf(name);
     log.LogDataX("combinedFilenameUtf8", path);
@@ -194,17 +202,15 @@ bool PartFiles::saveAttachment(MimeMessage2& part, LogBase& log) {
         FileSys::setAllFileTimes(path, now, log);
         return true;
     }
-    if (type != FileSys::missing && (!m_overwrite || m_saved.contains(std::string(path.view())))) {
-        XString newName;
-        if (!takeNewName(path, newName, log))
-            return fail(log, "Failed to get temporary filename for saving attached file.");
-        part.setFilename(newName, log);
-    }
+    if (type != FileSys::missing && (!m_overwrite || m_saved.contains(std::string(path.view()))) &&
+        !takeNewName(path, newName, log))
+        return fail(log, "Failed to get temporary filename for saving attached file.");
     return write(path, content, log) || fail(log, "Failed to write file");
 }
 
 bool PartFiles::saveFile(TextView name, const DataBuffer& content, LogBase& log) {
-    return makeDirectory(log) && write(pathOf(cleanName(name, log)), content, log);
+    XString newName;
+    return makeDirectory(log) && saveAs(cleanName(name, log), content, newName, log);
 }
 
 bool PartFiles::saveRelatedItem(MimeMessage2& part, int index, LogBase& log) {

@@ -33,6 +33,7 @@ public:
 private:
     bool makeDirectory(LogBase& log) const;
     XString pathOf(const std::string& name) const;
+    bool saveAs(const std::string& name, const DataBuffer& content, XString& newName, LogBase& log);
     bool takeNewName(XString& path, XString& name, LogBase& log) const;
     bool write(const XString& path, const DataBuffer& content, LogBase& log);
 
