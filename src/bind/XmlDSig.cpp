@@ -19,21 +19,29 @@ static constexpr Member members[] = {
     property<&ClsXmlDSig::get_Selector, &ClsXmlDSig::put_Selector>("Selector"),
     method<&ClsXmlDSig::CanonicalizeFragment>("CanonicalizeFragment"),
     method<&ClsXmlDSig::CanonicalizeXml>("CanonicalizeXml"),
+    // In base64. The first is that of who signed, where the signature is valid.
     method<&ClsXmlDSig::GetCerts>("GetCerts"),
     method<&ClsXmlDSig::GetKeyInfo>("GetKeyInfo"),
+    // The one that the signature is valid with, else the first that the document brings along.
     method<&ClsXmlDSig::GetPublicKey>("GetPublicKey"),
     method<&ClsXmlDSig::IsReferenceExternal>("IsReferenceExternal"),
+    // Takes any document with signatures in it. Keys that were set stay, but not what was given for the references of
+    // another document.
     method<&ClsXmlDSig::LoadSignature>("LoadSignature"),
     method<&ClsXmlDSig::LoadSignatureBd>("LoadSignatureBd"),
     method<&ClsXmlDSig::LoadSignatureSb>("LoadSignatureSb"),
     method<&ClsXmlDSig::ReferenceUri>("ReferenceUri"),
     method<&ClsXmlDSig::SetHmacKey>("SetHmacKey"),
     method<&ClsXmlDSig::SetPublicKey>("SetPublicKey"),
+    // What a reference to something outside of the document covers. It counts for this document, or for the first one
+    // when there is none yet.
     method<&ClsXmlDSig::SetRefDataBd>("SetRefDataBd"),
     method<&ClsXmlDSig::SetRefDataFile>("SetRefDataFile"),
     method<&ClsXmlDSig::SetRefDataSb>("SetRefDataSb"),
     method<&ClsXmlDSig::UseCertVault>("UseCertVault"),
     method<&ClsXmlDSig::VerifyReferenceDigest>("VerifyReferenceDigest"),
+    // A valid signature says only that the document is as it was signed: look at GetCerts for whom to trust. Where a
+    // DTD gives attributes or text to what is signed, no signature is valid.
     method<&ClsXmlDSig::VerifySignature>("VerifySignature"),
 };
 

@@ -124,22 +124,27 @@ bool KeyInfoReader::readReferredToken(ClsXml& reference, bool forKeys, Certs& ce
     StringBuffer uri, valueType;
     reference.getAttrValueUtf8("URI", uri);
     reference.getAttrValueUtf8("ValueType", valueType);
-    if (!uri.beginsWith("#") || !containsText(valueType, "#X509")) {
+    const auto isHandled = [&] {
+        if (uri.beginsWith("#") && (valueType.isEmpty() || containsText(valueType, "#X509"))) return true;
         log.LogError("Unhandled security token reference.");
         log.LogDataSb("uri", uri);
         log.LogDataSb("valueType", valueType);
         return false;
-    }
+    };
+    if (!isHandled()) return false;
     log.LogInfo("Need to locate BinarySecurityToken within XML...");
     log.LogDataSb("URI", uri);
     const auto tree = document(log);
     auto token = tree->searchForAttributeUtf8(nullptr, "*:BinarySecurityToken", "*:Id", true, uri.view().substr(1));
-    if (!token && forKeys) {
+    if (!token && forKeys && !valueType.isEmpty()) {
         log.LogInfo(
             "Did not find a BinarySecurityToken with the specified URI.  Looking for any BinarySecurityToken...");
         token = tree->searchForTagUtf8(nullptr, "*:BinarySecurityToken");
     }
     if (!token) return fail(log, "Failed to find the wsse:BinarySecurityToken element");
+    // Without a type of the reference, the token says what it is.
+    if (valueType.isEmpty()) token->getAttrValueUtf8("ValueType", valueType);
+    if (!isHandled()) return false;
     StringBuffer text;
     token->getContentSb(text);
     if (containsText(valueType, "X509PKIPathv1")) {

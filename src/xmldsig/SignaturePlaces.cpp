@@ -95,7 +95,7 @@ private:
         const bool isRemoved =
             (m_removal.signatures && name == "Signature" && element.uri == signatureNamespace) ||
             (m_removal.ublExtensions && name == "UBLExtensions" && !std::exchange(m_hasExtensions, true)) ||
-            (m_removal.nextActorParts && isForNextActor(element.tag));
+            (m_removal.nextActorParts && isForNextActor(element));
         if (!isRemoved) return true;
         if (element.tag.isEmptyElement)
             found.push_back({element.start, element.tagEnd - element.start});
@@ -104,9 +104,11 @@ private:
         return true;
     }
 
-    static bool isForNextActor(const XmlTag& tag) {
-        return std::ranges::any_of(tag.attributes, [](const XmlTagAttribute& attribute) {
-            return localName(attribute.name) == "actor" &&
+    static bool isForNextActor(const Element& element) {
+        return std::ranges::any_of(element.tag.attributes, [&](const XmlTagAttribute& attribute) {
+            const std::string_view prefix = namePrefix(attribute.name);
+            return localName(attribute.name) == "actor" && !prefix.empty() &&
+                   element.namespaces.find(prefix).uri() == "http://schemas.xmlsoap.org/soap/envelope/" &&
                    (attribute.value == "urn:oasis:names:tc:ebxml-msg:actor:nextMSH" ||
                     attribute.value == "http://schemas.xmlsoap.org/soap/actor/next");
         });

@@ -63,7 +63,8 @@ bool XmlSax::walkTree(std::string_view text, size_t& at, LogBase& log) {
             namespaces.enterElement();
             for (const _qvXmlNamespace& declaration : tag.context.declarations)
                 namespaces.declare(namespaces.find(declaration.prefix), declaration.uri);
-            if (!startElement({start, at, tag, namespaces.find(namePrefix(tag.qname)).uri(), depth})) return false;
+            if (!startElement({start, at, tag, namespaces.find(namePrefix(tag.qname)).uri(), namespaces, depth}))
+                return false;
             if (tag.isEmptyElement)
                 namespaces.leaveElement();
             else

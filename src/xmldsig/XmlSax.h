@@ -21,7 +21,8 @@ protected:
         size_t start, tagEnd;  // of its tag: the "<", and behind the ">"
         const XmlTag& tag;
         std::string_view uri;  // of its namespace, as written
-        size_t depth;          // 0 for a root
+        CanonNamespaces& namespaces;
+        size_t depth;  // 0 for a root
     };
     // These end the walk by returning false. An empty element has no end tag.
     virtual bool startElement(const Element& element) = 0;

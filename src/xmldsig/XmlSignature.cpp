@@ -39,6 +39,23 @@ bool isDigest(const DataBuffer& digest, const SignedReference& reference, LogBas
     return text.view() == reference.digestValue;
 }
 
+// Equal for references that cover the same bytes.
+std::string digestKey(const SignedReference& reference, const ReferenceData::Variant& variant) {
+    std::string key = std::to_string(reference.hashId());
+    for (const bool flag :
+         {reference.hasUri, variant.sortsAttributes, variant.keepsComments, variant.leavesOutFollowing})
+        key += flag ? '1' : '0';
+    const auto add = [&](const std::string& text) { key.append(std::to_string(text.size())).append(":").append(text); };
+    add(reference.uri);
+    for (const auto& transform : reference.transforms) {
+        add(transform.algorithm);
+        add(transform.prefixList);
+        key += std::to_string(transform.xpaths.size()) + 'x';
+        for (const std::string& xpath : transform.xpaths) add(xpath);
+    }
+    return key;
+}
+
 bool hasDigest(const DataBuffer& data, const SignedReference& reference, LogBase& log) {
     DataBuffer digest;
     doHashToDb(data.getData(), data.getSize(), digest, reference.hashId());
@@ -86,7 +103,8 @@ const SignedInfo& XmlSignature::signedInfo(LogBase& log) {
 
 // References
 
-XmlSignature::Reason XmlSignature::checkReference(size_t index, const ExternalData* external, LogBase& log) {
+XmlSignature::Reason XmlSignature::checkReference(size_t index, const ExternalData* external,
+                                                  const std::function<bool()>& isSigned, LogBase& log) {
     LogContextExitor context(log, "verifyReferenceDigest");
     log.LogDataLong("index", int64_t(index));
     const SignedInfo& info = signedInfo(log);
@@ -95,13 +113,32 @@ XmlSignature::Reason XmlSignature::checkReference(size_t index, const ExternalDa
         return noReference;
     }
     const SignedReference& reference = info.references[index];
+    const auto mayTryMore = [&] { return index <= m_firstFailed && isSigned(); };
     const Reason reason =
-        reference.isExternal() ? checkExternal(reference, external, log) : checkInternal(reference, log);
+        reference.isExternal() ? checkExternal(reference, external, log) : checkInternal(reference, mayTryMore, log);
+    if (reason != matches && !reference.isExternal())
+        m_firstFailed = std::min(m_firstFailed, index);
+    else if (index == m_firstFailed)
+        m_firstFailed = size_t(-1);
     if (reason != matches) log.LogDataLong("invalidDigestReason", reason);
     return reason;
 }
 
-XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& reference, LogBase& log) {
+ReferenceData::Failure XmlSignature::digest(ReferenceData& source, const SignedReference& reference,
+                                            const ReferenceData::Variant& variant, DataBuffer& out, LogBase& log) {
+    DataBuffer& known = m_digests[digestKey(reference, variant)];
+    if (known.isEmpty()) {
+        DataBuffer data;
+        const auto failure = source.get(reference, variant, data, log);
+        if (failure != ReferenceData::Failure::none) return failure;
+        doHashToDb(data.getData(), data.getSize(), known, reference.hashId());
+    }
+    out.borrowData(known.getData(), known.getSize());
+    return ReferenceData::Failure::none;
+}
+
+XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& reference,
+                                                 const std::function<bool()>& mayTryMore, LogBase& log) {
     if (reference.uri.empty())
         log.LogInfo("URI is the entire XML document.");
     else
@@ -125,7 +162,7 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
 
     // First as the standards have it, then as some signers do.
     for (const bool otherSort : {false, true}) {
-        if (otherSort && !canSortOtherwise) break;
+        if (otherSort && (!canSortOtherwise || !mayTryMore())) break;
         const bool sorts = m_sortsAttributes != otherSort;
         if (otherSort)
             log.LogInfo(sorts ? "Retry with duplication of common XML canonicalization attribute sorting bug..."
@@ -133,8 +170,9 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
         for (const bool leavesOutFollowing : {false, true})
             for (const bool keepsComments : {false, true}) {
                 if ((leavesOutFollowing && !isFollowed) || (keepsComments && !namesComments)) continue;
-                DataBuffer data;
-                switch (source.get(reference, {sorts, keepsComments, leavesOutFollowing}, data, log)) {
+                if ((leavesOutFollowing || keepsComments) && !mayTryMore()) return otherDigest;
+                DataBuffer found;
+                switch (digest(source, reference, {sorts, keepsComments, leavesOutFollowing}, found, log)) {
                     case ReferenceData::Failure::none:
                         break;
                     case ReferenceData::Failure::noSignature:
@@ -142,7 +180,7 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
                     case ReferenceData::Failure::notCanonicalized:
                         return notCanonicalized;
                 }
-                if (!hasDigest(data, reference, log)) continue;
+                if (!isDigest(found, reference, log)) continue;
                 if (otherSort && sorts)
                     log.LogInfo("This signature was produced by software having the attribute sorting bug.");
                 m_sortsAttributes = sorts;

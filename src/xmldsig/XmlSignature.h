@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "core/DataBuffer.h"
 #include "crypto/pk/KeyHolder.h"
@@ -32,7 +33,11 @@ public:
         notCanonicalized = 5,
         notChecked = 99,
     };
-    Reason checkReference(size_t index, const ExternalData* external, LogBase& log);
+    // Some signers make digests in other ways than the standards have it. Trying them takes long, and anybody can write
+    // thousands of references: so they are tried only where isSigned says that the signature's value is good, and no
+    // reference before has failed.
+    Reason checkReference(size_t index, const ExternalData* external, const std::function<bool()>& isSigned,
+                          LogBase& log);
 
     // With the application's key alone where it has set one, else with those of the document.
     struct Keys {
@@ -46,7 +51,9 @@ private:
     struct Method;
 
     bool canonicalizeSignedInfo(bool sortsAttributes, StringBuffer& out, LogBase& log);
-    Reason checkInternal(const SignedReference& reference, LogBase& log);
+    Reason checkInternal(const SignedReference& reference, const std::function<bool()>& mayTryMore, LogBase& log);
+    ReferenceData::Failure digest(ReferenceData& source, const SignedReference& reference,
+                                  const ReferenceData::Variant& variant, DataBuffer& out, LogBase& log);
     Reason checkExternal(const SignedReference& reference, const ExternalData* external, LogBase& log);
     bool verifyText(const Method& method, TextView canonical, const DataBuffer& signature, const Keys& keys,
                     LogBase& log, size_t* signer) const;
@@ -59,6 +66,8 @@ private:
     bool m_isRead = false;
     SignedInfo m_info;
     bool m_sortsAttributes;  // as the last reference showed
+    size_t m_firstFailed = size_t(-1);
+    std::map<std::string, DataBuffer> m_digests;  // by what they are of, and how
 };
 
 }  // namespace quarvel

@@ -357,7 +357,7 @@ private:
                                                         : '#' + reference.uri);
         m_log.LogData("URI", reference.uri);
         writer.out += '>';
-        writeTransforms(reference, writer);
+        if (!writeTransforms(reference, writer)) return false;
         writer.indent(3);
         writer.open("DigestMethod");
         writer.attribute("Algorithm", digestUri(reference.digestMethod));
@@ -442,10 +442,21 @@ private:
         writer.close("Transform");
     }
 
-    void writeTransforms(const SignerReference& reference, SignatureWriter& writer) {
+    // The transform finds the element by the signature in it.
+    bool isInUblSignatures() const {
+        for (std::string_view path = m_settings.sigLocation; !path.empty();) {
+            const size_t end = std::min(path.find('|'), path.size());
+            const bool isAround = end < path.size() || m_settings.sigLocationMod == 0;
+            if (isAround && localName(path.substr(0, end)) == "UBLDocumentSignatures") return true;
+            path.remove_prefix(std::min(end + 1, path.size()));
+        }
+        return false;
+    }
+
+    bool writeTransforms(const SignerReference& reference, SignatureWriter& writer) {
         if (reference.isExternal()) {
             // A verifier is told in which form XML was digested.
-            if (reference.kind != SignerReference::externalXml || reference.canonMethod.empty()) return;
+            if (reference.kind != SignerReference::externalXml || reference.canonMethod.empty()) return true;
         }
         const std::string method = m_profile.isPeruTax && !reference.isExternal() ? "C14N" : reference.canonMethod;
         const bool isInternal = !reference.isExternal();
@@ -459,7 +470,7 @@ private:
         const bool isExclusive = containsNoCase(method, "EXC");
         const bool isInclusive = !isExclusive && containsNoCase(method, "C14N");
         const bool isBase64 = containsNoCase(method, "Base64");
-        if (!isEbXml && !isBase64 && !isExclusive && !isInclusive && !isEnveloped) return;
+        if (!isEbXml && !isBase64 && !isExclusive && !isInclusive && !isEnveloped) return true;
 
         const std::string declaration =
             " xmlns:" + (m_settings.sigNamespacePrefix.empty() ? "ds" : m_settings.sigNamespacePrefix) + "=\"" +
@@ -483,6 +494,9 @@ private:
         }
         // Behind a canonicalization here() would find nothing.
         const bool hasXPath = isEnveloped && m_settings.has("TransformSignatureXPath");
+        if (isUbl && !hasXPath && !isInUblSignatures())
+            return fail(m_log,
+                        "The signature is not to go into a UBLDocumentSignatures element: nobody could verify it.");
         if (isUbl && !hasXPath)
             writeXPath(writer, xpathUri, "<P:XPath>",
                        "count(ancestor-or-self::sig:UBLDocumentSignatures | "
@@ -516,6 +530,7 @@ private:
         }
         writer.indent(3);
         writer.close("Transforms");
+        return true;
     }
 
     bool canonicalizeSignedInfo(StringBuffer& out) {

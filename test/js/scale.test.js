@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Cert, Compression, JsonArray, JsonObject, PrivateKey, StringArray, StringBuilder, Vedor2, Xml } = require('../..');
+const { Cert, Compression, JsonArray, JsonObject, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -98,6 +98,16 @@ const cases = {
     packer.EncodingMode = 'quoted-printable';
     packer.BeginDecompressStringENC('');
     for (let i = 0; i < 20000; i++) packer.MoreDecompressStringENC(blanks);
+  },
+  'an XML signature with hundreds of references to all of a large document': () => {
+    const dsig = 'http://www.w3.org/2000/09/xmldsig#', exclusive = 'http://www.w3.org/2001/10/xml-exc-c14n#';
+    const reference = `<Reference URI=""><Transforms><Transform Algorithm="${dsig}enveloped-signature"/><Transform Algorithm="${exclusive}WithComments"/>` +
+      `</Transforms><DigestMethod Algorithm="${dsig}sha1"/><DigestValue>AA==</DigestValue></Reference>`;
+    const signature = new XmlDSig();
+    assert.ok(signature.LoadSignature(`<a>${'<b/>'.repeat(5 * count)}<Signature xmlns="${dsig}"><SignedInfo><CanonicalizationMethod Algorithm="${exclusive}"/>` +
+      `<SignatureMethod Algorithm="${dsig}rsa-sha1"/>${reference.repeat(300)}</SignedInfo><SignatureValue>AA==</SignatureValue></Signature><c/></a>`));
+    assert.equal(signature.VerifySignature(true), false);
+    assert.equal(signature.LastErrorText.split('Failed to verify reference digest').length, 301);
   },
   'a signature that brings thousands of signers and certificates': () => {
     const cert = new Cert(), key = new PrivateKey(), vedor = new Vedor2(), text = Buffer.from('text');

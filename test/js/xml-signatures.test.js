@@ -197,6 +197,10 @@ test('forgeries are refused', () => {
   const both = load(ownKey.replace('</KeyInfo>', `${x509('rsa', 'other')}</KeyInfo>`)), certs = new StringArray();
   assert.ok(both.VerifySignature(true) && both.GetCerts(certs));
   assert.deepEqual([certs.Count, certs.GetString(0)], [2, pemBody('other')]);
+  const withKey = load(sign(signature(reference('#o1', [exclusive]), { object: '<Object Id="o1">pay 99</Object>' }), 'other')
+    .replace('<KeyInfo>', /<KeyInfo>[^]*<\/KeyValue>/.exec(sign(signature(reference('#o1', [exclusive]), { keyInfo: '<KeyValue/>', object: '<Object Id="o1"/>' })))[0]));
+  assert.ok(withKey.VerifySignature(true));
+  assert.equal(withKey.GetPublicKey().GetPem(), load(ownKey).GetPublicKey().GetPem());
 });
 
 test('Xml reads of a signed document what was signed', () => {
@@ -265,6 +269,11 @@ test('external references find their data, and only there', () => {
     outside.ExternalRefDirs = at('data');
     assert.deepEqual([outside.VerifySignature(true), outside.RefFailReason], [false, 2], uri);
   }
+  // What is given before there is a document waits for it, but not for another one.
+  const early = new XmlDSig();
+  assert.ok(early.SetRefDataBd(0, data) && early.SetPublicKey(key) && early.LoadSignature(detached('list.csv')) && early.VerifySignature(true));
+  assert.ok(early.LoadSignature(detached('list.csv')));
+  assert.deepEqual([early.VerifySignature(true), early.RefFailReason], [false, 2]);
 });
 
 test('certificates and keys come from KeyInfo, or from the store that it names', () => {
@@ -291,6 +300,15 @@ test('certificates and keys come from KeyInfo, or from the store that it names',
   assert.ok(onlyNamed.VerifySignature(true), onlyNamed.LastErrorText);
   const values = load(sign(`<a>${signature(reference('', [enveloped]), { keyInfo: '<KeyValue/>' })}</a>`));
   assert.ok(values.VerifySignature(true), values.LastErrorText);
+
+  // In messages of web services, a token elsewhere has it. It says what it is where the reference doesn't.
+  const x509 = 'http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-x509-token-profile-1.0#X509v3';
+  for (const [ofReference, ofToken, valid] of [[x509, x509, true], ['', x509, true], ['', 'urn:ticket', false], ['urn:ticket', x509, false]]) {
+    const type = (value) => value && ` ValueType="${value}"`;
+    const message = load(sign(`<a><w:BinarySecurityToken xmlns:w="urn:w"${type(ofToken)} Id="t">${cert.ExportCertDer().toString('base64')}</w:BinarySecurityToken>` +
+      signature(reference('', [enveloped]), { keyInfo: `<w:SecurityTokenReference xmlns:w="urn:w"><w:Reference URI="#t"${type(ofReference)}/></w:SecurityTokenReference>` }) + '</a>'));
+    assert.equal(message.VerifySignature(true), valid, message.LastErrorText);
+  }
 });
 
 // Signing
@@ -327,8 +345,8 @@ const create = (made, xml) => {
 
 test('others accept what XmlDSigGen signs, with every kind of key and digest', () => {
   for (const key of ['rsa', 'ec', 'dsa', 'hmac'])
-    for (const digest of ['sha1', 'sha256', 'sha512']) {
-      if (key === 'dsa' && digest === 'sha512') continue;  // the other reader does not know it
+    for (const digest of ['sha1', 'sha256', 'sha512', 'ripemd160']) {
+      if ((key === 'dsa' && digest === 'sha512') || (key !== 'rsa' && digest === 'ripemd160')) continue;  // the other reader does not know it
       const made = signer({ SignedInfoDigestMethod: digest }, key);
       made.AddSameDocRef('', digest, 'C14N', '', '');
       check(create(made, '<a>tea</a>'), key);
@@ -455,6 +473,9 @@ test('documents of some authorities are signed and checked in their ways', () =>
     assert.ok(checked.VerifySignature(true), `${name}\n${checked.LastErrorText}`);
     assert.equal(load(signed.replace('tea', 'tee')).VerifySignature(true), false, name);
   }
+  const outside = signer({ Behaviors: 'UBLDocumentSignatures' });
+  outside.AddSameDocRef('', 'sha256', 'C14N', '', '');
+  assert.equal(outside.CreateXmlDSig('<a>tea</a>'), null);  // nobody could verify it
   // EBICS signs all elements that are marked, ebXML not what is for the next receiver.
   const ebics = signer();
   ebics.AddSameDocRef('EBICS', 'sha256', 'C14N', '', '');
@@ -466,6 +487,8 @@ test('documents of some authorities are signed and checked in their ways', () =>
   const message = sign(`<a xmlns:s="${soap}"><h s:actor="urn:oasis:names:tc:ebxml-msg:actor:nextMSH">1</h>tea</a>`, { Behaviors: 'ebXmlTransform,EnvelopedTransformFirst' });
   check(message);
   assert.deepEqual([verifies(message.replace('>1<', '>9<')), verifies(message.replace('tea', 'tee'))], [true, false]);
+  for (const actor of ['actor', 'xmlns:x="urn:x" x:actor'])
+    assert.equal(verifies(message.replace('tea', `tea<pay ${actor}="http://schemas.xmlsoap.org/soap/actor/next">9</pay>`)), false, actor);
   // Chile's documents are signed by themselves, then put into an envelope with other namespaces.
   const chile = signer({ SigLocation: 'DTE' });
   chile.AddSameDocRef('F1', 'sha1', 'C14N', '', '');

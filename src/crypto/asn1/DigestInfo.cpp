@@ -17,7 +17,7 @@ bool unpackCertVerifyAsn(std::span<const uint8_t> digestInfo, DataBuffer& digest
 
     StringBuffer oid;
     algorithm->getAsnPart(0)->getOid(oid);
-    const int hashId = hashOidToId(oid);
+    const int hashId = oid.equals(ripemd160Oid) ? int(HashId::ripemd160) : hashOidToId(oid);
     DataBuffer again;
     return hashId != 0 && octets->contentSize() == hashLen(hashId) && root->EncodeToDer(again, log) &&
            again.equalsBytes(digestInfo.data(), digestInfo.size()) && octets->getAsnContent(digest);

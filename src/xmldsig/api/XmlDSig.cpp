@@ -1,5 +1,7 @@
 #include "xmldsig/api/XmlDSig.h"
 
+#include <optional>
+
 #include "api/BinData.h"
 #include "api/StringArray.h"
 #include "api/StringBuilder.h"
@@ -23,6 +25,8 @@ void ClsXmlDSig::put_ExternalRefDirs(const XString& directories) {
 void ClsXmlDSig::put_Selector(int index) { m_selector = std::clamp(index, 0, std::max(m_numSignatures - 1, 0)); }
 
 bool ClsXmlDSig::load(StringBuffer& text, LogBase& log) {
+    // What was given for references of another document says nothing about this one.
+    if (m_isLoaded) m_externalData.clear();
     m_signatures.clear();
     m_selector = 0;
     m_document.takeSb(text);
@@ -31,7 +35,8 @@ bool ClsXmlDSig::load(StringBuffer& text, LogBase& log) {
     m_numSignatures = int(m_places.size());
     m_heapSize = m_document.getSize();
     if (m_profile.sortsAttributes) log.LogInfo("Will duplicate the XML canonicalization attribute sorting bug...");
-    return m_document.view().find('<') != std::string_view::npos || fail(log, "This is no XML.");
+    m_isLoaded = m_document.view().find('<') != std::string_view::npos;
+    return m_isLoaded || fail(log, "This is no XML.");
 }
 
 bool ClsXmlDSig::LoadSignature(const XString& xml) {
@@ -140,7 +145,15 @@ XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
                 "file.");
         }
     }
-    const auto reason = selected->checkReference(size_t(index), data, log);
+    std::optional<bool> isSigned;
+    const auto reason = selected->checkReference(
+        size_t(index), data,
+        [&] {
+            LogNull quiet;
+            if (!isSigned) isSigned = selected->verifyValue(checkingKeys(quiet), quiet);
+            return *isSigned;
+        },
+        log);
     m_refFailReason = reason;
     return reason;
 }
@@ -176,6 +189,33 @@ bool ClsXmlDSig::SetRefDataSb(int index, ClsStringBuilder& text, const XString& 
 
 // The signature
 
+// Whoever sets a key wants no other: anybody can put his own into a document.
+XmlSignature::Keys ClsXmlDSig::checkingKeys(LogBase& log) {
+    XmlSignature::Keys keys;
+    keys.hmacKey = m_hmacKey.bytes();
+    const auto given = m_publicKeys.find(m_selector);
+    const bool hasPublicKey = given != m_publicKeys.end() && !given->second.isEmpty();
+    if (hasPublicKey) keys.publicKeys.emplace_back().copyFromPublicKey(given->second, log);
+    if (hasPublicKey || !m_hmacKey.isEmpty())
+        log.LogInfo("Only the application's key is used, none of the document's.");
+    else
+        keys.publicKeys = documentKeys();
+    return keys;
+}
+
+// Where there are certificates, one of them must be the signer's: a key beside them could be anybody's, while GetCerts
+// tells whom to trust.
+std::vector<_qvPublicKey> ClsXmlDSig::documentKeys() {
+    LogNull quiet;
+    std::vector<_qvPublicKey> keys;
+    std::vector<std::string> certs;
+    if (const auto info = keyInfo(quiet)) {
+        KeyInfoReader(m_document.view(), getSystemCerts()).certsFromKeyInfo(*info, certs, keys, quiet);
+        if (certs.empty()) KeyInfoReader(m_document.view(), getSystemCerts()).publicKeyFromKeyInfo(*info, keys, quiet);
+    }
+    return keys;
+}
+
 bool ClsXmlDSig::verify(bool verifyReferenceDigests, LogBase& log) {
     log.LogDataBool("verifyReferenceDigests", verifyReferenceDigests);
     log.LogDataLong("selector", m_selector);
@@ -200,26 +240,7 @@ bool ClsXmlDSig::verify(bool verifyReferenceDigests, LogBase& log) {
         return false;
     }
 
-    // Whoever sets a key wants no other: anybody can put his own into a document.
-    XmlSignature::Keys keys;
-    keys.hmacKey = m_hmacKey.bytes();
-    const auto given = m_publicKeys.find(m_selector);
-    const bool hasPublicKey = given != m_publicKeys.end() && !given->second.isEmpty();
-    if (hasPublicKey && !keys.publicKeys.emplace_back().copyFromPublicKey(given->second, log)) return false;
-    if (hasPublicKey || !m_hmacKey.isEmpty()) {
-        log.LogInfo("Only the application's key is used, none of the document's.");
-    } else {
-        LogNull quiet;
-        // Where there are certificates, one of them must be the signer's: a key beside them could be anybody's, while
-        // GetCerts tells whom to trust.
-        std::vector<std::string> certs;
-        if (const auto info = keyInfo(quiet)) {
-            KeyInfoReader(m_document.view(), getSystemCerts()).certsFromKeyInfo(*info, certs, keys.publicKeys, log);
-            if (certs.empty())
-                KeyInfoReader(m_document.view(), getSystemCerts()).publicKeyFromKeyInfo(*info, keys.publicKeys, log);
-        }
-    }
-    return selected->verifyValue(keys, log);
+    return selected->verifyValue(checkingKeys(log), log);
 }
 
 bool ClsXmlDSig::VerifySignature(bool verifyReferenceDigests) {
@@ -267,8 +288,16 @@ Ref<ClsPublicKey> ClsXmlDSig::GetPublicKey() {
     std::vector<_qvPublicKey> keys;
     const auto info = keyInfo(frame.log());
     if (info) KeyInfoReader(m_document.view(), getSystemCerts()).publicKeyFromKeyInfo(*info, keys, frame.log());
+    // The signer's, where there are several: whoever signs can put in others' keys as well.
+    LogNull quiet;
+    size_t signer = 0;
+    if (keys.size() > 1) {
+        XmlSignature::Keys known;
+        known.publicKeys = documentKeys();
+        if (signature(quiet)->verifyValue(known, quiet, &signer)) keys = std::move(known.publicKeys);
+    }
     auto key = keys.empty() ? nullptr : ClsPublicKey::createNewCls();
-    if (key && !key->setPublicKey(keys[0], frame.log())) key = nullptr;
+    if (key && !key->setPublicKey(keys[signer], frame.log())) key = nullptr;
     frame.finish(bool(key));
     return key;
 }

@@ -63,6 +63,8 @@ private:
     XmlSignature::Reason checkReference(int index, LogBase& log);
     bool findExternalFile(const std::string& uri, XString& out, LogBase& log) const;
     bool verify(bool verifyReferenceDigests, LogBase& log);
+    XmlSignature::Keys checkingKeys(LogBase& log);
+    std::vector<_qvPublicKey> documentKeys();
     Ref<ClsXml> keyInfo(LogBase& log);
     bool setRefData(int index, XmlSignature::ExternalData data, LogBase& log);
 
@@ -75,9 +77,10 @@ private:
     CheckingProfile m_profile;
     std::vector<SignaturePlace> m_places;
     std::map<int, std::unique_ptr<XmlSignature>> m_signatures;  // those that were looked at
-    // By the signature's index, and by the reference's. A document that is loaded later finds them, too.
+    // By the signature's index, and by the reference's. A document that is loaded later finds the keys, too.
     std::map<int, _qvPublicKey> m_publicKeys;
     std::map<std::pair<int, int>, XmlSignature::ExternalData> m_externalData;
+    bool m_isLoaded = false;
     DataBuffer m_hmacKey;
 };
 
