@@ -189,6 +189,13 @@ test('keeps flags on the server and in the mail', async (t) => {
   assert.ok(imap.SetFlag(1, true, 'Deleted', 1) && imap.Expunge());
   assert.ok(!imap.RefetchMailFlags(mail) && mail.GetHeaderField('qvx-imap-answered') === 'YES');  // it is gone
   assert.ok(!imap.SetFlag(0, false, 'Seen', 1));
+  // More than one command can hold
+  const many = set(Array.from({ length: 15000 }, (_, i) => 2 * i + 2).join());
+  assert.ok(imap.SetFlags(many, 'Flagged', 1) && imap.FetchFlags(2, true).includes('Flagged'), imap.LastErrorText);
+  imap.AutoDownloadAttachments = false;
+  imap.PercentDone = () => {};
+  assert.ok(imap.CreateMailbox('Other') && imap.CopyMultiple(many, 'Other') && imap.FetchBundle(many).MessageCount === 1, imap.LastErrorText);
+  assert.ok(imap.MoveMessages(many, 'Other') && imap.SelectMailbox('Other') && imap.NumMessages === 2, imap.LastErrorText);
 });
 
 test('finds a mail again, and takes no other one for it', async (t) => {

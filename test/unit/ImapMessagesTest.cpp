@@ -107,6 +107,27 @@ TEST_F(ImapMessagesTest, KnowsPartsAndAttachments) {
         describe(std::string(100000, '(') + text + std::string(100000, ')')).starts_with(" multipart/, 1 multi"));
 }
 
+TEST_F(ImapMessagesTest, HandlesAnyNumberOfMessages) {
+    MessageNumbers places;
+    std::string told;
+    for (uint32_t place = 1; place < 6000; place += 2) {
+        places.push_back(place);
+        told += "* " + std::to_string(place) + " FETCH (UID " + std::to_string(place + 10000) + ")\r\n";
+    }
+    const std::string answer = told + "$ OK\r\n";
+    ASSERT_TRUE(begin({{"FETCH", answer}}));
+    // Each command moves what is behind it to other places.
+    std::string moved;
+    const auto move = [&](TextView set, bool uid) { return (moved.append(uid ? "" : "!").append(set), true); };
+    ASSERT_TRUE(messages.forMovingSets(places, false, move));
+    EXPECT_TRUE(moved.starts_with("10001,10003") && moved.ends_with(",15999"));
+    for (size_t at = 0, next; (next = peer->sent.find("\r\n", at)) != std::string::npos; at = next + 2)
+        EXPECT_LT(next - at, 8192u);
+    places.resize(3);
+    ASSERT_TRUE(messages.forMovingSets(places, false, move));
+    EXPECT_TRUE(moved.ends_with("!1,3,5"));
+}
+
 TEST_F(ImapMessagesTest, SendsAMailOnlyWhenTheServerWantsIt) {
     const auto append = [&](std::string_view text) {
         DataBuffer mime;

@@ -227,8 +227,6 @@ private:
     Ref<ClsMailboxes> list(TextView method, const XString& reference, const XString& pattern, bool subscribedOnly,
                            ProgressEvent* progress);
     bool sendRaw(TextView method, TextView command, ProgressEvent* progress, StringBuffer& response);
-    bool copy(TextView method, TextView set, bool uid, const XString& mailbox, TextView responseTag,
-              ProgressEvent* progress);
 
     bool fetchAsText(TextView method, ImapMessageId id, XString& out, ProgressEvent* progress);
     Ref<ClsEmail> fetchEmail(ImapMessages& messages, ImapMessageId id, ImapMsgSummary* structure, LogBase& log);

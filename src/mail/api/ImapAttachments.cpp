@@ -203,11 +203,13 @@ bool ClsImap::StoreFlags(uint32_t id, bool uid, const XString& flags, int value,
 
 bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, ProgressEvent* progress) {
     return run("SetFlags", progress, [&](auto& io, auto& log) {
-        StringBuffer set, name(flag);
-        writeMessageSet(messages.getNumbers(), set);
-        if (set.isEmpty()) return (log.LogInfo("The message set is empty."), true);
+        const MessageNumbers numbers = messages.getNumbers();
+        if (numbers.empty()) return (log.LogInfo("The message set is empty."), true);
+        StringBuffer name(flag);
         ImapMessages::completeFlag(name);
-        return ImapMessages(m_session, io, log).storeFlags(set, messages.get_HasUids(), value != 0, name);
+        ImapMessages own(m_session, io, log);
+        return own.forSets(numbers, messages.get_HasUids(),
+                           [&](TextView set, bool uid) { return own.storeFlags(set, uid, value != 0, name); });
     });
 }
 

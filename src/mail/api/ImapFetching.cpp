@@ -173,11 +173,10 @@ bool ClsImap::fetchMany(Many& many, const SocketParams& io, LogBase& log, Take t
     if (!chooseRange(many, log)) return false;
     if (many.wanted.empty()) return true;
     ImapMessages messages(m_session, io, log);
-    StringBuffer set;
-    writeMessageSet(many.wanted, set);
     if (ProgressMonitor* const monitor = io.monitor(); monitor && monitor->getProgressEvent().wantsPercentages()) {
         uint64_t size;
-        if (!messages.getSize(set, many.isUid, size)) return fail(log, "Failed to get size for progress monitoring");
+        if (!messages.getSize(many.wanted, many.isUid, size))
+            return fail(log, "Failed to get size for progress monitoring");
         monitor->progressReset(int64_t(size));
     }
     const bool isWhole = get_AutoDownloadAttachments();
@@ -186,7 +185,8 @@ bool ClsImap::fetchMany(Many& many, const SocketParams& io, LogBase& log, Take t
         const uint32_t number = many.isUid ? message.uid : message.sequenceNumber;
         if (message.uid && !message.parts.empty()) structures[number] = std::move(message);
     };
-    if (!isWhole && !messages.fetch(set, many.isUid, "(UID BODYSTRUCTURE)", keep))
+    const auto describe = [&](TextView set, bool uid) { return messages.fetch(set, uid, "(UID BODYSTRUCTURE)", keep); };
+    if (!isWhole && !messages.forSets(many.wanted, many.isUid, describe))
         return fail(log, "Failed to fetch message summary info");
     for (const uint32_t number : many.wanted) {
         const auto known = structures.find(number);

@@ -127,14 +127,6 @@ Ref<ClsJsonObject> ClsImap::ThreadCmd(const XString& algorithm, const XString& c
     return threads;
 }
 
-bool ClsImap::copy(TextView method, TextView set, bool uid, const XString& mailbox, TextView responseTag,
-                   ProgressEvent* progress) {
-    return run(method, progress,
-               [&](auto& io, auto& log) { return m_session.copyMessages(set, uid, mailbox, responseTag, io, log); });
-}
-
-static void writeSet(const ClsMessageSet& messages, StringBuffer& out) { writeMessageSet(messages.getNumbers(), out); }
-
 bool ClsImap::Copy(uint32_t id, bool uid, const XString& mailbox, ProgressEvent* progress) {
     StringBuffer number;
     number.appendUInt32(id);
@@ -145,10 +137,15 @@ bool ClsImap::Copy(uint32_t id, bool uid, const XString& mailbox, ProgressEvent*
 }
 
 bool ClsImap::CopyMultiple(ClsMessageSet& messages, const XString& mailbox, ProgressEvent* progress) {
-    StringBuffer set;
-    writeSet(messages, set);
-    if (!set.isEmpty())
-        return copy("CopyMultiple", set, messages.get_HasUids(), mailbox, "imapCopyMultipleResponse", progress);
+    const MessageNumbers numbers = messages.getNumbers();
+    if (!numbers.empty())
+        return run("CopyMultiple", progress, [&](auto& io, auto& log) {
+            const auto copy = [&](TextView set, bool uid) {
+                return m_session.copyMessages(set, uid, mailbox, "imapCopyMultipleResponse", io, log);
+            };
+            return m_session.checkSelected(log) &&
+                   ImapMessages(m_session, io, log).forMovingSets(numbers, messages.get_HasUids(), copy);
+        });
     MethodFrame frame(*this, "CopyMultiple", MethodFrame::waiting);
     frame.log().LogInfo("Message set is empty.");
     return true;
@@ -161,7 +158,10 @@ bool ClsImap::CopySequence(uint32_t start, int count, const XString& mailbox, Pr
         set.append(":");
         set.appendUInt32(uint32_t(std::min<uint64_t>(uint64_t(start) + uint32_t(count) - 1, UINT32_MAX)));
     }
-    if (count > 0) return copy("CopySequence", set, false, mailbox, "imapCopySequenceResponse", progress);
+    if (count > 0)
+        return run("CopySequence", progress, [&](auto& io, auto& log) {
+            return m_session.copyMessages(set, false, mailbox, "imapCopySequenceResponse", io, log);
+        });
     MethodFrame frame(*this, "CopySequence", MethodFrame::waiting);
     frame.log().LogInfo("Count is <= 0.");
     return true;
@@ -169,10 +169,10 @@ bool ClsImap::CopySequence(uint32_t start, int count, const XString& mailbox, Pr
 
 bool ClsImap::MoveMessages(ClsMessageSet& messages, const XString& mailbox, ProgressEvent* progress) {
     return run("MoveMessages", progress, [&](auto& io, auto& log) {
-        StringBuffer set;
-        writeSet(messages, set);
-        if (set.isEmpty()) return (log.LogInfo("The message set is empty."), true);
-        return m_session.moveMessages(set, messages.get_HasUids(), mailbox, io, log);
+        const MessageNumbers numbers = messages.getNumbers();
+        if (numbers.empty()) return (log.LogInfo("The message set is empty."), true);
+        const auto move = [&](TextView set, bool uid) { return m_session.moveMessages(set, uid, mailbox, io, log); };
+        return ImapMessages(m_session, io, log).forMovingSets(numbers, messages.get_HasUids(), move);
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <unordered_map>
 
 #include "header/MimeHeader.h"
 #include "io/SysTime.h"
@@ -142,9 +143,29 @@ bool ImapMessages::fetchPart(ImapMessageId id, TextView partNumber, DataBuffer& 
     return true;
 }
 
-bool ImapMessages::getSize(TextView set, bool uid, uint64_t& size) {
+bool ImapMessages::getSize(const MessageNumbers& numbers, bool uid, uint64_t& size) {
     size = 0;
-    return fetch(set, uid, "(RFC822.SIZE)", [&](ImapMsgSummary&& message) { size += message.totalSize; });
+    return forSets(numbers, uid, [&](TextView set, bool uid) {
+        return fetch(set, uid, "(RFC822.SIZE)", [&](ImapMsgSummary&& message) { size += message.totalSize; });
+    });
+}
+
+bool ImapMessages::forSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work) {
+    const auto sets = writeMessageSetLines(numbers);
+    return std::ranges::all_of(sets, [&](const StringBuffer& set) { return work(set, uid); });
+}
+
+bool ImapMessages::forMovingSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work) {
+    if (uid || writeMessageSetLines(numbers).size() < 2) return forSets(numbers, uid, work);
+    std::unordered_map<uint32_t, uint32_t> uids;
+    const auto learn = [&](TextView set, bool) {
+        return fetch(set, false, "(UID)", [&](ImapMsgSummary&& told) { uids[told.sequenceNumber] = told.uid; });
+    };
+    if (!forSets(numbers, false, learn)) return false;
+    MessageNumbers known;
+    for (const uint32_t place : numbers)
+        if (const auto at = uids.find(place); at != uids.end() && at->second) known.push_back(at->second);
+    return forSets(known, true, work);
 }
 
 // Flags

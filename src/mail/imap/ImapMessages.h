@@ -33,7 +33,14 @@ public:
     // As it is transferred
     [[nodiscard]] bool fetchPart(ImapMessageId id, TextView partNumber, DataBuffer& bytes);
     // How many bytes these have together
-    [[nodiscard]] bool getSize(TextView set, bool uid, uint64_t& size);
+    [[nodiscard]] bool getSize(const MessageNumbers& numbers, bool uid, uint64_t& size);
+
+    // Does something with any number of messages: with a few commands, if they don't fit in one. It ends with the first
+    // that fails.
+    using WorkOnSet = std::function<bool(TextView set, bool uid)>;
+    [[nodiscard]] bool forSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work);
+    // The same for commands behind which the next messages may have other places.
+    [[nodiscard]] bool forMovingSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work);
 
     [[nodiscard]] bool storeFlags(TextView set, bool uid, bool on, TextView flags);
     // With the backslash that the flags of IMAP itself have: seen, answered, draft, flagged, deleted

@@ -6,8 +6,10 @@
 
 namespace quarvel {
 
-static void writeRuns(const uint32_t* at, const uint32_t* end, StringBuffer& out) {
-    for (bool first = true; at != end; first = false) {
+// Up to a length, and gives where it has come.
+static const uint32_t* writeRuns(const uint32_t* at, const uint32_t* end, StringBuffer& out,
+                                 size_t longest = SIZE_MAX) {
+    for (bool first = true; at != end && out.getSize() < longest; first = false) {
         const uint32_t* last = at;
         while (last + 1 != end && last[1] == *last + 1 && last[1]) ++last;
         if (!first) out.appendChar(',');
@@ -18,6 +20,7 @@ static void writeRuns(const uint32_t* at, const uint32_t* end, StringBuffer& out
         }
         at = last + 1;
     }
+    return at;
 }
 
 void writeMessageSet(const MessageNumbers& numbers, StringBuffer& out) {
@@ -31,6 +34,14 @@ std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t
         writeRuns(numbers.data() + at, numbers.data() + at + count, texts.emplace_back());
         at += count;
     }
+    return texts;
+}
+
+std::vector<StringBuffer> writeMessageSetLines(const MessageNumbers& numbers) {
+    constexpr size_t longest = 8000;  // RFC 7162, 4
+    std::vector<StringBuffer> texts;
+    const uint32_t* const end = numbers.data() + numbers.size();
+    for (const uint32_t* at = numbers.data(); at != end;) at = writeRuns(at, end, texts.emplace_back(), longest);
     return texts;
 }
 

@@ -16,6 +16,8 @@ using MessageNumbers = std::vector<uint32_t>;
 void writeMessageSet(const MessageNumbers& numbers, StringBuffer& out);
 // The same in texts of at most so many numbers each (0: all in one).
 std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t mostNumbers);
+// The same in texts that each fit in one command: servers refuse longer lines.
+std::vector<StringBuffer> writeMessageSetLines(const MessageNumbers& numbers);
 // Replaces the numbers. False where a text is no set; what was read up to there is kept.
 bool readMessageSet(TextView text, MessageNumbers& numbers);
 
