@@ -7,9 +7,9 @@
 void quarvel::fuzz(Bytes input, unsigned choice, LogBase& log) {
     static const auto key = [] {
         LogNull none;
-        auto loaded = std::make_shared<_qvPublicKey>();
+        auto loaded = std::make_shared<DkimKey>();
         DataBuffer file;
-        require(file.loadFileUtf8("test/data/certificates/client.key", none) && loaded->loadAnyFormat(file, none),
+        require(file.loadFileUtf8("test/data/certificates/client.key", none) && loaded->key.loadAnyFormat(file, none),
                 "The key is there: run this in the project's folder.");
         return loaded;
     }();

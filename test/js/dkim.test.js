@@ -142,6 +142,23 @@ test('changed and extended mail is refused', () => {
   assert.match(dkim.LastErrorText, /Index out of range/);
   assert.equal(dkim.DkimSign(bytes('no header end')), false);
 
+  // What a valid signature says of itself may speak against it.
+  const sign = (tags, value = 'rsa-sha256') => {
+    const hash = crypto.createHash('sha256').update('Hello\r\n').digest('base64');
+    const field = `DKIM-Signature: a=${value}; d=example.com; s=tea; h=from; bh=${hash}; ${tags}; b=`, from = 'From: ann@example.com\r\n';
+    return bytes(`${field}${crypto.sign('sha256', Buffer.from(from + field), pair.privateKey).toString('base64')}\r\n${from}\r\nHello\r\n`);
+  };
+  for (const [tags, reason] of [['v=1', undefined], ['v=1; i=ann@mail.EXAMPLE.com; x=99999999999', undefined], ['v=1; i=@notexample.com', /another domain/],
+    ['v=1; i=@com', /another domain/], ['v=1; t=1000000000; x=1000000001', /expired/], ['v=1; x=soon', /no sense/], ['v=2', /version/], ['q=dns/txt', /version/]]) {
+    assert.equal(dkim.DkimVerify(0, sign(tags)), !reason, tags);
+    assert.match(`${JSON.parse(dkim.VerifyInfo).reason}`, reason ?? /undefined/);
+  }
+  // Above the subject that was signed, another one can stand, which readers show.
+  assert.ok(dkim.DkimVerify(1, bytes(text.replace('Received: one', 'Subject: Pay Eve\r\nReceived: one'))));
+  assert.equal(JSON.parse(dkim.VerifyInfo).moreThanSigned, 'Subject');
+  const careless = newDkim({ DkimHeaders: 'subject' }), signed = bytes(`${header}\r\nHello\r\n`);
+  assert.ok(careless.DkimSign(signed) && careless.DkimVerify(0, signed));
+
   // The key of a domain says nothing for the one above it.
   const above = newDkim({ DkimDomain: 'com', DkimSelector: 'tea.example' }), other = bytes(`${header}\r\nHello\r\n`);
   assert.ok(above.DkimSign(other));

@@ -33,7 +33,9 @@ TEST(Dkim, AsksTheDnsForKeys) {
             "--no-resolv",
             "--no-hosts",
             "--local=/test/",
-            "--txt-record=tea._domainkey.mail.test,v=DKIM1; p=" + text.substr(0, 200) + "," + text.substr(200)};
+            "--txt-record=tea._domainkey.mail.test,v=DKIM1; p=" + text.substr(0, 200) + "," + text.substr(200),
+            "--txt-record=web._domainkey.mail.test,v=DKIM1; s=other; p=" + text.substr(0, 200) + "," + text.substr(200),
+            "--txt-record=old._domainkey.mail.test,v=DKIM1; h=sha1; p=" + text.substr(0, 200) + "," + text.substr(200)};
     });
     platform::dnsServer.bytes = {127, 0, 0, 1};
     platform::dnsServer.port = uint16_t(server.port);
@@ -44,6 +46,14 @@ TEST(Dkim, AsksTheDnsForKeys) {
     StringBuffer report;
     EXPECT_TRUE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));
     EXPECT_NE(report.view().find("\"publicKey\":\"" + text), std::string::npos) << report.view();
+    // A key may be for other ends.
+    for (const char* selector : {"web", "old"}) {
+        settings.selector = selector;
+        ASSERT_TRUE(addDkimSig("From: a@mail.test\r\n\r\nHello\r\n", settings, mail, log));
+        report.clear();
+        EXPECT_FALSE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));
+        EXPECT_NE(report.view().find("\"reason\":\"The key is not for"), std::string::npos) << report.view();
+    }
     settings.selector = "none";
     ASSERT_TRUE(addDkimSig("From: a@mail.test\r\n\r\nHello\r\n", settings, mail, log));
     EXPECT_FALSE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));

@@ -78,8 +78,8 @@ int ClsDkim::NumDomainKeySigs(ClsBinData& message) {
 // Public keys
 
 bool ClsDkim::addPublicKey(XString selector, XString domain, const DataBuffer& bytes, LogBase& log) {
-    auto key = std::make_shared<_qvPublicKey>();
-    if (!key->loadAnyFormat(bytes, log)) return fail(log, "Invalid public key");
+    auto key = std::make_shared<DkimKey>();
+    if (!key->key.loadAnyFormat(bytes, log)) return fail(log, "Invalid public key");
     selector.trim2();
     domain.trim2();
     m_publicKeys.change([&](DkimKeys& keys) {
@@ -108,7 +108,7 @@ bool ClsDkim::PrefetchPublicKey(const XString& selector, const XString& domain, 
     host.trim2();
     call.log().LogDataX("selector", name);
     call.log().LogDataX("domain", host);
-    auto key = std::make_shared<_qvPublicKey>();
+    auto key = std::make_shared<DkimKey>();
     StringBuffer text;
     const std::string selectorText(name.view()), domainText(host.view());
     if (!fetchDkimKey(selectorText, domainText, *key, text, call.log())) return call.finish(false);

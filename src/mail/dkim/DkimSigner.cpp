@@ -1,6 +1,7 @@
 #include "mail/dkim/DkimSigner.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
@@ -165,6 +166,11 @@ public:
         add("verified", valid ? "yes" : "no");
         return valid;
     }
+    bool refuse(const char* reason, LogBase& log) {
+        log.LogError(reason);
+        add("reason", reason);
+        return verdict(false);
+    }
 
 private:
     StringBuffer& m_out;
@@ -175,8 +181,8 @@ struct Signature {
     std::string_view field, tags;
     std::string algorithm, canonicalization;
     DataBuffer value;
-    _qvPublicKey fetched;
-    const _qvPublicKey* key = nullptr;
+    DkimKey fetched;
+    const DkimKey* key = nullptr;
 
     std::string_view tag(const char* name) const { return dkimTag(tags, name).value_or(std::string_view()); }
 
@@ -215,7 +221,7 @@ struct Signature {
     }
 
     bool verifies(std::unique_ptr<Digest> digest, int hashId, LogBase& log) const {
-        const rsa_key* const rsa = key->rsaKey();
+        const rsa_key* const rsa = key->key.rsaKey();
         if (!rsa) return fail(log, "Not an RSA public key..");
         uint8_t hash[Digest::maxDigestSize];
         const std::span<const uint8_t> bytes(hash, digest->digestSize());
@@ -231,13 +237,61 @@ struct Signature {
     }
 };
 
+// Why a signature that fits its mail is none all the same (RFC 6376, 3.5, 3.6.1, 6.1); nothing for one that is.
+const char* findObjection(const Signature& signature, int hashId) {
+    const auto has = [](std::string_view list, std::initializer_list<const char*> wanted) {
+        const std::vector<std::string> names = splitFieldNames(list);
+        return std::ranges::any_of(names, [&](const std::string& name) {
+            return std::ranges::any_of(wanted, [&](const char* one) { return equalIgnoringCase(name, one); });
+        });
+    };
+    const auto numberOf = [&](const char* name) {
+        const std::string digits = withoutBlanks(signature.tag(name));
+        const bool isNumber = !digits.empty() && digits.find_first_not_of("0123456789") == digits.npos;
+        return !isNumber ? -1 : digits.size() > 18 ? INT64_MAX : std::stoll(digits);
+    };
+    if (withoutBlanks(signature.tag("v")) != "1") return "The signature is of an unknown version.";
+    const std::string domain = lower(withoutBlanks(signature.tag("d"))),
+                      user = lower(withoutBlanks(signature.tag("i")));
+    const std::string userDomain = user.substr(std::min(user.rfind('@') + 1, user.size()));
+    const bool isSame = user.empty() || userDomain == domain;
+    if (!isSame && !userDomain.ends_with('.' + domain)) return "The signature speaks for another domain.";
+
+    const std::string_view record = signature.key->record;
+    const auto services = dkimTag(record, "s"), hashes = dkimTag(record, "h"), flags = dkimTag(record, "t");
+    if (services && !has(*services, {"*", "email"})) return "The key is not for mail.";
+    if (hashes && !has(*hashes, {hashId == HashId::sha256 ? "sha256" : "sha1"}))
+        return "The key is not for this hash algorithm.";
+    if (!isSame && flags && has(*flags, {"s"})) return "The key is not for subdomains.";
+
+    const int64_t end = numberOf("x"), start = numberOf("t");
+    if (!signature.tag("x").empty() && (end < 0 || (start >= 0 && end < start)))
+        return "The time at which the signature expires makes no sense.";
+    if (end >= 0 && end < int64_t(std::time(nullptr))) return "The signature has expired.";
+    return nullptr;
+}
+
+// Fields that readers expect once, and show the first of. Who put another one above those that were signed has broken
+// no signature.
+std::string moreThanSigned(const DkimMessage& message, const std::vector<std::string>& signedNames) {
+    std::string found;
+    for (const char* name : {"Subject", "To", "Cc", "Reply-To", "Date", "Message-ID", "MIME-Version", "Content-Type",
+                             "Content-Transfer-Encoding"}) {
+        const auto mentions =
+            std::ranges::count_if(signedNames, [&](auto& one) { return equalIgnoringCase(one, name); });
+        if (mentions > 0 && message.named(name).size() > size_t(mentions))
+            found.append(found.empty() ? "" : ":").append(name);
+    }
+    return found;
+}
+
 }  // namespace
 
 std::string dkimKeyName(const std::string& selector, const std::string& domain) {
     return (selector.empty() ? "" : selector + '.') + "_domainkey." + domain;
 }
 
-bool fetchDkimKey(const std::string& selector, const std::string& domain, _qvPublicKey& key, StringBuffer& text,
+bool fetchDkimKey(const std::string& selector, const std::string& domain, DkimKey& key, StringBuffer& text,
                   LogBase& log) {
     const std::string name = dkimKeyName(selector, domain);
     StringBuffer record;
@@ -251,13 +305,18 @@ bool fetchDkimKey(const std::string& selector, const std::string& domain, _qvPub
     text.setString(withoutBlanks(dkimTag(record.view(), "p").value_or(std::string_view())));
     if (text.isEmpty() || !ContentCoding::decodeBase64ToDb(text, bytes))
         return fail(log, "The DNS record has no public key.");
-    return key.loadAnyFormat(bytes, log) || fail(log, "Invalid public key");
+    key.record = record.view();
+    return key.key.loadAnyFormat(bytes, log) || fail(log, "Invalid public key");
 }
 
 // DKIM
 
-bool addDkimSig(std::string_view message, const DkimSettings& settings, DataBuffer& out, LogBase& log) {
+bool addDkimSig(std::string_view message, const DkimSettings& given, DataBuffer& out, LogBase& log) {
     LogContextExitor context(log, "addDkimSig");
+    DkimSettings settings = given;
+    // Without the sender nobody would take it for a signature.
+    if (countSenders(splitFieldNames(settings.headers)) == 0)
+        settings.headers.insert(0, splitFieldNames(settings.headers).empty() ? "from" : "from:");
     logSettings(settings, "DkimDomain", "DomainKeyDomain", log);
     log.LogDataInt64("maxBodyLen", settings.bodyLengthCount);
     if (settings.bodyLengthCount < 0) return fail(log, "The number of bytes of the body to sign is negative.");
@@ -300,13 +359,13 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     DkimMessage parsed;
     if (!parsed.parse(message)) return fail(log, noHeaderEnd);
     if (!signature.read(parsed, "DKIM-Signature", index, keys, report, log)) return false;
-    if (!parsed.isUnambiguous()) return (fail(log, ambiguous), report.verdict(false));
+    if (!parsed.isUnambiguous()) return report.refuse(ambiguous, log);
 
     uint64_t limit = 0;
     if (const auto length = dkimTag(signature.tags, "l")) {
         const std::string digits = withoutBlanks(*length);
         if (digits.empty() || digits.size() > 18 || digits.find_first_not_of("0123456789") != digits.npos)
-            return (fail(log, "The body length is no number."), report.verdict(false));
+            return report.refuse("The body length is no number.", log);
         limit = std::stoull(digits);
         log.LogData("bodyLengthCount", digits);
     }
@@ -314,9 +373,11 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     if (!names) return fail(log, "Missing DKIM-Signature 'h' sub-header.");
     report.add("signedHeaders", *names);
 
-    const size_t numFrom = countSenders(splitFieldNames(*names));
-    if (numFrom == 0) return (fail(log, "The sender is not signed."), report.verdict(false));
-    if (parsed.named("From").size() > numFrom) return (fail(log, moreSenders), report.verdict(false));
+    const std::vector<std::string> signedNames = splitFieldNames(*names);
+    const size_t numFrom = countSenders(signedNames);
+    if (numFrom == 0) return report.refuse("The sender is not signed.", log);
+    if (parsed.named("From").size() > numFrom) return report.refuse(moreSenders, log);
+    if (const std::string more = moreThanSigned(parsed, signedNames); !more.empty()) report.add("moreThanSigned", more);
 
     const std::string& form = signature.canonicalization;
     const bool isRelaxed = form.starts_with("relaxed"), isBodyRelaxed = form.ends_with("/relaxed");
@@ -332,9 +393,9 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     StringBuffer computed;
     ContentCoding::encodeBase64NoCrLf(bodyHash, bodyDigest->digestSize(), computed);
     log.LogDataSb("computedBodyHash", computed);
-    bool valid = computed.view() == withoutBlanks(signature.tag("bh"));
-    if (!valid) log.LogError("The body was changed.");
-    if (limit > count) valid = fail(log, "The body is shorter than what was signed.");
+    const char* objection = nullptr;
+    if (computed.view() != withoutBlanks(signature.tag("bh"))) objection = "The body was changed.";
+    if (limit > count) objection = "The body is shorter than what was signed.";
 
     std::string canonical = dkimHeaders(parsed, *names, isRelaxed, log);
     std::string own = unsignedField(signature.field);
@@ -344,9 +405,10 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
     log.LogInfo("Verifying canonicalized message...");
     auto digest = createDigest(hashId);
     digest->update(canonical.data(), canonical.size());
-    const bool isSigned = signature.verifies(std::move(digest), hashId, log);
-    if (!isSigned) log.LogError("The signature does not fit the header.");
-    return report.verdict(isSigned && valid);
+    if (!signature.verifies(std::move(digest), hashId, log)) objection = "The signature does not fit the header.";
+    // Who checks old mail wants to know whether it was valid once, so that these come last.
+    if (!objection) objection = findObjection(signature, hashId);
+    return objection ? report.refuse(objection, log) : report.verdict(true);
 }
 
 // DomainKeys
