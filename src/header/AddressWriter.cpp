@@ -4,6 +4,7 @@
 
 #include "core/LogBase.h"
 #include "header/EmailAddress.h"
+#include "header/HeaderCodePage.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 
@@ -28,19 +29,23 @@ void appendOnOneLine(std::string_view text, StringBuffer& out) {
         if (!isLineControl(c)) out.appendChar(uint8_t(c));
 }
 
-void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, StringBuffer& out) {
+// Long ones in several words, between which a line may break
+void appendEncodedName(const StringBuffer& name, int codePage, bool useQ, StringBuffer& out, LogBase& log) {
     DataBuffer converted;
     StringBuffer charset;
+    codePage = codePageOfWords(codePage, name);
     if (!codePageToCharsetName(codePage, charset) || !EncodingConvert::convertWithoutLoss(codePage, name, converted)) {
+        codePage = codepage::utf8;
         charset.setString("utf-8");
+        converted.clear();
         converted.appendSb(name);
     }
     ContentCoding coding;
     coding.qAlsoEncoded = ContentCoding::addressSpecials;
-    if (useQ)
-        coding.encodeRfc2047Q(converted.getData(), converted.getSize(), charset, out);
+    if (useQ || name.is7bit())
+        coding.encodeRfc2047QFolded(converted.getData(), converted.getSize(), true, codePage, charset, out, log);
     else
-        coding.encodeRfc2047B(converted.getData(), converted.getSize(), charset, out);
+        coding.encodeRfc2047BFolded(converted.getData(), converted.getSize(), true, codePage, charset, out, log);
 }
 
 }  // namespace
@@ -61,12 +66,16 @@ bool _qvEmailAddress::emitOneAsMimeField(StringBuffer& out, const Form& form, Lo
     size_t words = ContentCoding::encodedWordsAtStart(name.view());
     bool inWords = words != 0 && words == name.getSize() && name.is7bit();
     if (!inWords && form.encodeNames && name.contains("=?")) ContentCoding::QB_DecodeToUtf8(name, log);
-    bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n");
-    if (!plain && form.encodeNames) {
-        appendEncodedName(name, form.codePage ? form.codePage : codepage::utf8, form.useQ, out);
+    constexpr size_t longestPlain = 500;  // one in quotes stands on one line
+    const bool plain = name.is7bit() && !name.containsAnyOf("\t\r\n"), isLong = name.getSize() > longestPlain;
+    if ((!plain || (isLong && !inWords)) && form.encodeNames) {
+        appendEncodedName(name, form.codePage ? form.codePage : codepage::utf8, form.useQ, out, log);
     } else if (inWords) {
         name.replaceAllOccurrences("?==?", "?= =?");
-        appendOnOneLine(name.view(), out);
+        StringBuffer line;
+        appendOnOneLine(name.view(), line);
+        if (isLong) line.replaceAllOccurrences("?= =?", "?=\r\n =?");
+        out.appendSb(line);
     } else if (plain && form.quoteNames && !address.isEmpty() && name.containsAnyOf(" ()<>@,;:\\\".[]")) {
         appendQuoted(name.view(), out);
     } else {

@@ -172,4 +172,30 @@ int findHeaderCodePage(std::string_view header, std::string_view wholeText, int 
     return codepage::utf8;
 }
 
+static bool hasAdditions(int codePage, const DataBuffer& text) {
+    const bool isIso8859 = codePage >= codepage::latin1 && codePage <= 28605;
+    const bool isShiftJis = codePage == 932, isPaired = codePage == 936 || codePage == 949;
+    if (!isIso8859 && !isShiftJis && !isPaired) return false;
+    for (size_t i = 0; i < text.getSize(); ++i) {
+        const uint8_t lead = text.byteAt(i);
+        if (lead < 0x80) continue;
+        if (isIso8859 && lead < 0xA0) return true;
+        if (isPaired && (lead < 0xA1 || text.byteAt(++i) < 0xA1)) return true;
+        if (isShiftJis && (lead == 0x87 || lead >= 0xED)) return true;
+        if (isShiftJis && (lead < 0xA1 || lead > 0xDF)) ++i;
+    }
+    return false;
+}
+
+bool holdsText(int codePage, TextView utf8) {
+    DataBuffer converted;
+    return EncodingConvert::convertWithoutLoss(codePage, utf8, converted) && !hasAdditions(codePage, converted);
+}
+
+int codePageOfWords(int wanted, TextView utf8) {
+    if (wanted == codepage::utf8 || holdsText(wanted, utf8)) return wanted;
+    const bool isWindows = wanted == codepage::latin1 && holdsText(codepage::windows1252, utf8);
+    return isWindows ? codepage::windows1252 : codepage::utf8;
+}
+
 }  // namespace quarvel

@@ -13,6 +13,12 @@ class LogBase;
 int findHeaderCodePage(std::string_view header, std::string_view wholeText, int knownCodePage, TextView charsetClue,
                        LogBase& log);
 
+// Whether a code page has all characters of a text, and others read them there. Windows has added characters to some
+// charsets, and kept their names.
+bool holdsText(int codePage, TextView utf8);
+// The code page for encoded words of a text: the wanted one, where it holds the text.
+int codePageOfWords(int wanted, TextView utf8);
+
 // "?Q?" or "?B?", by which encoded words are known.
 bool hasEncodedWordMark(std::string_view text);
 

@@ -259,6 +259,7 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
         m_allowFolding = m_allowEncoding = false;
         m_value.replaceChar('\t', ' ');
     }
+    m_isUrl = !control.m_httpMode && traits & isUrl;
     if (!control.m_httpMode && traits & (hasParameters | isUrl)) m_value.replaceChar('\t', ' ');
     if (traits & isOneLine) m_allowFolding = false;
     m_value.trim();

@@ -67,6 +67,7 @@ private:
 
     bool m_allowFolding = true;
     bool m_allowEncoding = true;
+    bool m_isUrl = false;  // neither folded nor encoded as text is
     Kind m_fieldKind = text;
     StringBuffer m_mfName;
     StringBuffer m_value;

@@ -6,6 +6,7 @@
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "header/EmailAddress.h"
+#include "header/HeaderCodePage.h"
 #include "header/MimeField.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
@@ -56,6 +57,7 @@ public:
     // The field's line begins at an offset of the output.
     void write(int codePage, StringBuffer& out, size_t start) {
         std::string_view value = m_field.m_value.view();
+        if (m_field.m_isUrl) return appendUrl(value, out);
         m_is7bit = is7bit(value);
         chooseCharset(codePage ? codePage : codepage::utf8, value);
         constexpr size_t longestAsIs = 900;
@@ -100,13 +102,21 @@ private:
         }
     }
 
-    void verbose(TextView message) {
-        if (m_log.isVerbose()) m_log.LogInfo(message);
+    // Others compare it letter for letter with the links of a page.
+    static void appendUrl(std::string_view value, StringBuffer& out) {
+        constexpr char digits[] = "0123456789ABCDEF";
+        for (const char c : value) {
+            if (uint8_t(c) < 0x80) {
+                out.appendChar(uint8_t(c));
+                continue;
+            }
+            const char escaped[] = {'%', digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};
+            out.append(std::string_view(escaped, sizeof escaped));
+        }
     }
 
-    static bool canHold(int codePage, std::string_view utf8) {
-        DataBuffer unused;
-        return EncodingConvert::convertWithoutLoss(codePage, utf8, unused);
+    void verbose(TextView message) {
+        if (m_log.isVerbose()) m_log.LogInfo(message);
     }
 
     // Nobody expects words in charsets where ASCII is something else: EBCDIC, GSM, those with wide characters.
@@ -121,10 +131,11 @@ private:
     void chooseCharset(int codePage, std::string_view value) {
         m_codePage = codePage == codepage::utf8 || servesForWords(codePage) ? codePage : int(codepage::utf8);
         m_useQ = codePage == codepage::utf8 ? m_is7bit : codePage != codepage::ascii && readsWellAsQ(codePage);
-        if (m_is7bit || m_codePage == codepage::utf8 || canHold(m_codePage, value)) return;
+        if (m_is7bit) return;
         constexpr int latin2 = 28592;
-        bool isWestern = m_codePage == codepage::latin1 || m_codePage == codepage::windows1252;
-        m_codePage = isWestern && canHold(latin2, value) ? latin2 : codepage::utf8;
+        const bool isWestern = m_codePage == codepage::latin1 || m_codePage == codepage::windows1252;
+        m_codePage = codePageOfWords(m_codePage, value);
+        if (isWestern && m_codePage == codepage::utf8 && holdsText(latin2, value)) m_codePage = latin2;
     }
 
     bool needsEncoding(std::string_view utf8) const { return m_field.m_allowEncoding && !is7bit(utf8); }
@@ -222,6 +233,8 @@ private:
             line.out.append(data);
             return;
         }
+        if (!canFold(data, line.length()) && m_field.m_fieldKind == MimeField::addresses && data.find('@') != npos)
+            return writeAddresses(line.out);
         if (!canFold(data, line.length()) && !m_field.nameEquals("Authorization")) {
             appendWords(data, line.out, true, false);
             return;

@@ -97,6 +97,30 @@ test('recipients', () => {
   }
 });
 
+test('names and subjects in any charset, of any length', () => {
+  const email = new Email(), url = `http://example.org/${'x'.repeat(930)}/\u00FC.png`;
+  for (const [subject, charset] of [['\u20AC 5', 'windows-1252'], ['\u00FC', 'iso-8859-1'], ['\u03A9', 'utf-8']]) {
+    const received = emailOf(`Subject: =?utf-8?B?${Buffer.from(subject).toString('base64')}?=`, 'Content-Type: text/plain; charset=iso-8859-1', '', '\u00FC');
+    assert.match(received.GetMime(), new RegExp(`^Subject: =\\?${charset}\\?`, 'm'));
+  }
+  const names = ['\u00E9'.repeat(165), 'Ann, "the one" '.repeat(70).trim(), '\u674E'.repeat(400)];
+  names.forEach((name, i) => email.AddTo(name, `${i}@example.org`));
+  email.SetHtmlBody(`<img src="${url}">`);
+  email.AddRelatedData2(Buffer.from('PNG'), url);
+  const mime = email.GetMimeBinary();
+  assert.ok(mime.toString('latin1').includes(`Content-Location: ${url.replace('\u00FC', '%C3%BC')}\r\n`));
+  const run = spawnSync('python3', ['-c', `
+import sys, email, email.utils, email.header, json
+mail = email.message_from_bytes(sys.stdin.buffer.read())
+print(json.dumps([[str(email.header.make_header(email.header.decode_header(name))), address] for name, address in email.utils.getaddresses([mail['To']])]))`],
+  { input: mime, env: { ...process.env, LD_PRELOAD: '' } });
+  assert.deepEqual(JSON.parse(run.stdout), names.map((name, i) => [name, `${i}@example.org`]));
+  assert.ok(Math.max(...mime.toString('latin1').split('\r\n\r\n')[0].split('\r\n').map((line) => line.length)) < 998);
+  const read = new Email();
+  assert.ok(read.SetFromMimeBytes(mime));
+  assert.deepEqual(names.map((_, i) => read.GetToName(i)), names);
+});
+
 test('header fields', () => {
   const email = new Email();
   email.PrependHeaders = true;

@@ -2,6 +2,7 @@
 
 #include "core/LogBase.h"
 #include "core/Unicode.h"
+#include "header/HeaderCodePage.h"
 #include "mail/email/Email2.h"
 #include "text/EncodingConvert.h"
 #include "text/HtmlHelp.h"
@@ -11,27 +12,6 @@ namespace quarvel {
 
 namespace {
 
-// Windows added characters to some charsets, and kept their names. Many programs cannot read those.
-bool hasAdditions(int codePage, const DataBuffer& text) {
-    const bool isIso8859 = codePage >= codepage::latin1 && codePage <= 28605;
-    const bool isShiftJis = codePage == 932, isPaired = codePage == 936 || codePage == 949;
-    if (!isIso8859 && !isShiftJis && !isPaired) return false;
-    for (size_t i = 0; i < text.getSize(); ++i) {
-        const uint8_t lead = text.byteAt(i);
-        if (lead < 0x80) continue;
-        if (isIso8859 && lead < 0xA0) return true;
-        if (isPaired && (lead < 0xA1 || text.byteAt(++i) < 0xA1)) return true;
-        if (isShiftJis && (lead == 0x87 || lead >= 0xED)) return true;
-        if (isShiftJis && (lead < 0xA1 || lead > 0xDF)) ++i;
-    }
-    return false;
-}
-
-bool canHold(int codePage, TextView utf8) {
-    DataBuffer converted;
-    return EncodingConvert::convertWithoutLoss(codePage, utf8, converted) && !hasAdditions(codePage, converted);
-}
-
 bool is7bit(TextView text) { return asciiRun(text) == text.size(); }
 
 void suggestCharset(TextView utf8, const XString& preferred, _qvCharset& out, LogBase& log) {
@@ -40,7 +20,7 @@ void suggestCharset(TextView utf8, const XString& preferred, _qvCharset& out, Lo
     if (!preferred.isEmpty() && log.isVerbose()) log.LogDataX("preferredCharset", preferred);
     // An empty name would be that of the system's charset.
     info.suggestCharset(out, preferred.isEmpty() ? TextView(nullptr) : TextView(preferred), utf8, log);
-    if (out.getCodePage() != 0 && canHold(out.getCodePage(), utf8)) {
+    if (out.getCodePage() != 0 && holdsText(out.getCodePage(), utf8)) {
         if (log.isVerbose()) log.LogDataLong("examineUnicodeChosenCharset", out.getCodePage());
         return;
     }
@@ -70,14 +50,14 @@ void Email2::chooseCharsetIfNecessary(TextView utf8, LogBase& log) {
     if (charset.getCodePage() == 0) {
         const int ofHeader = root().getHeaderCodePage();
         if (log.isVerbose() && ofHeader > 0) log.LogDataLong("cpDetectedInHeader", ofHeader);
-        if (ofHeader > 0 && canHold(ofHeader, utf8))
+        if (ofHeader > 0 && holdsText(ofHeader, utf8))
             charset.setByCodePage(ofHeader);
         else
             suggestCharset(utf8, common.preferredCharset, charset, log);
         return;
     }
     if (charset.getCodePage() == codepage::utf8 || MimeMessage2::isWide(charset.getCodePage()) ||
-        canHold(charset.getCodePage(), utf8))
+        holdsText(charset.getCodePage(), utf8))
         return;
     if (log.isVerbose())
         log.LogInfo("Unable to convert text body to existing code page.  Choosing utf-8 for all text bodies...");
