@@ -117,6 +117,8 @@ std::pair<int, int> systemOption(Socket::Option option) {
             return {SOL_SOCKET, SO_RCVBUF};
         case Socket::Option::noDelay:
             return {IPPROTO_TCP, TCP_NODELAY};
+        case Socket::Option::quickAck:
+            return {IPPROTO_TCP, TCP_QUICKACK};
         case Socket::Option::keepAlive:
             return {SOL_SOCKET, SO_KEEPALIVE};
         case Socket::Option::reuseAddress:

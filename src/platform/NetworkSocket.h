@@ -44,7 +44,7 @@ int networkError();
 class Socket {
 public:
     enum class Kind { tcp, udp };
-    enum class Option { sendBuffer, receiveBuffer, noDelay, keepAlive, reuseAddress, broadcast, ipv6Only };
+    enum class Option { sendBuffer, receiveBuffer, noDelay, quickAck, keepAlive, reuseAddress, broadcast, ipv6Only };
 
     static std::shared_ptr<Socket> open(Kind kind, bool ipv6);
     ~Socket();

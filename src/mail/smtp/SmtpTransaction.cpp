@@ -190,6 +190,7 @@ bool SmtpConnImpl::sendEnvelope(Envelope& envelope, const SocketParams& io, LogB
             if (!this->send(group, io, log)) return (envelope.isServerClosing = true), false;
         }
         if (!receive(reply, io, log)) return (envelope.isServerClosing = true), false;
+        if (answered + 1 < next) m_connection->acknowledge();
         if (!takeReply(envelope, answered, reply, io, log)) return false;
     }
     return judgeEnvelope(envelope, io, log);

@@ -133,6 +133,10 @@ void Socket2::setTcpNoDelay(bool on, LogBase& log) {
     withTcp([&](QuarvelSocket& socket) { socket.setTcpNoDelay(on, log); });
 }
 
+void Socket2::acknowledge() {
+    withTcp([](QuarvelSocket& socket) { socket.acknowledge(); });
+}
+
 void Socket2::setKeepAlive(bool on) {
     withTcp([&](QuarvelSocket& socket) { socket.setKeepAlive(on); });
 }

@@ -189,6 +189,9 @@ public:
     void setIdleTimeoutMs(uint32_t ms) { m_idleTimeoutMs = ms; }
     uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
     void setTcpNoDelay(bool on, LogBase& log);
+    // Tells the peer at once what has come. Many hold back their next small piece until then, and we would wait for
+    // something to send along: 40 milliseconds.
+    void acknowledge();
     void setKeepAlive(bool on);
     void setSoRcvBuf(uint32_t size, LogBase& log);
     void setSoSndBuf(uint32_t size, LogBase& log);

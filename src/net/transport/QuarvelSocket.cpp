@@ -87,6 +87,10 @@ void QuarvelSocket::setTcpNoDelay(bool on, LogBase& log) {
     socket->setOption(Option::noDelay, on);
 }
 
+void QuarvelSocket::acknowledge() {
+    if (const Handle socket = handle()) socket->setOption(Option::quickAck, true);
+}
+
 void QuarvelSocket::setReuseAddr(bool on) {
     if (const Handle socket = handle()) socket->setOption(Option::reuseAddress, on);
 }

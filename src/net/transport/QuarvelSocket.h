@@ -90,6 +90,7 @@ public:
     // Options of this socket and of the next ones that the object has
     void setKeepAlive(bool on);
     void setTcpNoDelay(bool on, LogBase& log);
+    void acknowledge();
     void setReuseAddr(bool on);
     // Between 4 KB and 8 MB; what lies outside is ignored or cut.
     void setSoSndBuf(uint32_t size, LogBase& log) { setBufferSize(true, size, log); }
