@@ -155,11 +155,28 @@ bool _qvHtmlHelp::getMetaRefreshUrl(TextView html, StringBuffer& out) {
     return found;
 }
 
+// Behind what must stand first: in front of a doctype, anything makes browsers forget what it says.
+static size_t startOfElements(std::string_view html) {
+    size_t at = 0, start = 0;
+    for (;;) {
+        at = std::min(html.find_first_not_of(" \t\r\n\xEF\xBB\xBF", at), html.size());
+        const std::string_view rest = html.substr(at);
+        const bool isComment = rest.starts_with("<!--"), isInstruction = rest.starts_with("<?");
+        const bool isDoctype = equalIgnoringCase(rest.substr(0, 9), "<!doctype");
+        if (!isComment && !isInstruction && !isDoctype) return start;
+        const std::string_view end = isComment ? "-->" : ">";
+        const size_t found = rest.find(end);
+        if (found == npos) return start;
+        at += found + end.size();
+        if (isDoctype || isInstruction) start = at;
+    }
+}
+
 bool _qvHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {
     auto replace = [&](TextView find, TextView by) { html.replaceFirstOccurrence(find, by, false); };
     bool changed = false;
     if (!html.containsNoCase("<html")) {
-        html.prepend("<html>");
+        html.insertSbAt("<html>", startOfElements(html.view()));
         changed = true;
     }
     if (!html.containsNoCase("</html>")) {

@@ -145,6 +145,16 @@ TEST_F(Crawl, LosesNothingToAnAbort) {
     EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/open ");
 }
 
+TEST(HtmlHelp, LeavesADoctypeInFront) {
+    for (const std::string page :
+         {"<!DOCTYPE html>\n<p>", "\xEF\xBB\xBF<!-- a --><!doctype html><head></head><p>", "<p>"}) {
+        StringBuffer html(page);
+        EXPECT_TRUE(_qvHtmlHelp::ensureHtmlHeadBody(html));
+        const size_t type = page.find("html>"), end = type == page.npos ? 0 : type + 5;
+        EXPECT_EQ(html.view().substr(0, end + 12), page.substr(0, end) + "<html><head>") << html.view();
+    }
+}
+
 TEST(HtmlHelp, FindsWhatAPageSaysOfItself) {
     const TextView page =
         "<head><title lang=en> Tea &amp; more </title><meta name='Description' content=''>"
