@@ -67,7 +67,9 @@ static constexpr Member members[] = {
     method<&ClsMime::Devedor2>("Devedor2"),
     method<&ClsMime::Encrypt>("Encrypt"),
     method<&ClsMime::EncryptN>("EncryptN"),
-    method<&ClsMime::ExtractPartsToFiles>("ExtractPartsToFiles"),
+    // Saves every part that has a file name, and gives the paths of the files. When one could not be written, the list
+    // has the others, and LastMethodSuccess is false.
+    method<&ClsMime::ExtractPartsToFiles>("ExtractPartsToFiles", setsSuccessItself),
     method<&ClsMime::FindIssuer>("FindIssuer"),
     method<&ClsMime::GetBodyBd>("GetBodyBd"),
     method<&ClsMime::GetBodyBinary>("GetBodyBinary"),

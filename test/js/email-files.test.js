@@ -192,6 +192,7 @@ test('images of an HTML text', () => {
   assert.equal(received.GetRelatedStringCrLf(3, 'utf-8'), 'p { content: "ü" }');
   assert.equal(received.GetRelatedData(8).length, 0);
   assert.match(received.LastErrorText, /indexOutOfRange: 8/);
+  assert.equal(received.SaveRelatedItem(2147483647, at('images')), false);
   assert.ok(received.SetRelatedFilename(0, '../../x.png') && received.SaveRelatedItem(0, at('images')));
   assert.deepEqual(fs.readFileSync(at('images/x.png')), image);
   assert.equal(received.GetRelatedFilename(0), 'x.png');

@@ -73,6 +73,15 @@ test('a mail reaches everybody, and shows nobody the blind recipients', async (t
   assert.match(quick.text, /^Subject: quick$[^]*Hallo/m);
   assert.equal(mailMan.SendMime('ann@example.com', ',,', 'x'), false);
   assert.equal(mailMan.SmtpFailReason, 'NoRecipients');
+
+  // Addresses may stand in lines. None hides behind a line end.
+  sink.clear();
+  const bob = 'bob@example.com', eve = 'eve@example.com', plain = Buffer.from('Subject: x\r\n\r\n');
+  for (const [from, to] of [[bob, `${bob}>\r\nRCPT TO:<${eve}`], [`${bob}>\r\nRCPT TO:<${eve}`, bob], [bob, `${bob}\0${eve}`], [bob, `"a\n<${eve}>" <${bob}>`]])
+    assert.deepEqual([mailMan.SendMime(from, to, 'x'), mailMan.SendMimeBytes(from, to, plain), mailMan.GetSentToEmailAddrs().Count], [false, false, 0], to);
+  assert.deepEqual(sink.mails(), []);
+  for (const [to, count] of [[`${bob},\nEve <${eve}>`, 2], [`${bob}\r\n${eve}\r\n`, 2], [`Bob\r\n <${bob}>`, 1]])
+    assert.deepEqual([mailMan.SendMimeBytes(bob, to, plain), mailMan.GetSentToEmailAddrs().Count], [true, count], to);
 });
 
 test('a task sends the mail as it was at the call', async (t) => {
@@ -125,6 +134,9 @@ test('a signed and encrypted mail can be read by its recipient alone', async (t)
   ok(email, email.SetSigningCert(cert) && email.SetEncryptCert(cert));
   ok(mailMan, mailMan.SendEmail(email));
   const [{ text }] = sink.mails(), file = path.join(folder, 'mail');
+  Object.assign(mailMan, { P7sSigAttachFilename: '', AutoGenMessageId: false });
+  email.SendEncrypted = false;
+  assert.match(mailMan.RenderToMime(email), /^Content-Disposition: attachment\r\n/m);
   assert.doesNotMatch(text, /^two/m);
   fs.writeFileSync(file, text.replace(/\n/g, '\r\n'), 'latin1');
   const openssl = (...args) => execFileSync('openssl', ['cms', ...args], { env: { ...process.env, LD_PRELOAD: '' }, stdio: ['ignore', 'pipe', 'pipe'] });
@@ -217,6 +229,15 @@ test('a mail is sent once more only when the server had ended the session before
     assert.deepEqual((await server.said(said.length)).map((line) => line.split(' ')[0]), said);
     assert.equal(mailMan.GetSentToEmailAddrs().Count, success ? 1 : 0);
   }
+});
+
+// It holds back each small piece until the one before is acknowledged.
+test('replies that a server sends one by one come without a pause', async (t) => {
+  const server = await startScript(t, [{ EHLO: '250-PIPELINING\r\n250 x' }]), mailMan = made(server.port);
+  ok(mailMan, mailMan.SmtpConnect());
+  const start = Date.now(), count = 50;
+  for (let i = 0; i < count; i++) ok(mailMan, mailMan.SendMime('a@x.org', 'b@x.org, c@x.org', 'Subject: x\r\n\r\n'));
+  assert.ok(Date.now() - start < 30 * count);
 });
 
 test('nobody between here and the server learns a password', async (t) => {

@@ -276,6 +276,10 @@ test('documents', () => {
   assert.deepEqual(fs.readFileSync(at('parts/notes.txt')), notes);
   source.GetPart(2).Filename = `${'ä'.repeat(200)}.txt`;
   assert.match(source.ExtractPartsToFiles(at('parts')).GetString(1), /\/ä{118}\.txt$/);
+  // One that can't be written is missing, and that shows.
+  fs.rmSync(at('parts'), { recursive: true });
+  fs.mkdirSync(at('parts/notes.txt'), { recursive: true });
+  assert.deepEqual([source.ExtractPartsToFiles(at('parts')).Count, source.LastMethodSuccess], [2, false]);
   const wrapped = new Mime();
   wrapped.NewMessageRfc822(source);
   assert.deepEqual([wrapped.ContentType, wrapped.GetBodyBinary()], ['message/rfc822', source.GetMimeBytes()]);

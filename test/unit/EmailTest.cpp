@@ -59,9 +59,15 @@ TEST(Email, KeepsAddressesBesideTheirFields) {
     mail->setHeaderField("From", "Two words", quiet);
     EXPECT_EQ(text([&](auto& out) { mail->getFromAddress(out); }), "j@example.com");
     EXPECT_EQ(field(*mail, "From"), "Two words");
-    // Who hears of trouble stays.
+    // He hears of trouble from now on.
     EXPECT_TRUE(mail->setFrom("other@example.com", quiet));
-    EXPECT_EQ(text([&](auto& out) { mail->getSmtpReversePath(out, quiet); }), "j@example.com");
+    EXPECT_EQ(text([&](auto& out) { mail->getSmtpReversePath(out, quiet); }), "other@example.com");
+    for (const char* header : {"Reply-To: Joe Doe <a@b.c>\r\n", "Return-Path: <a@b.c>\r\nFrom: x@y.z\r\n"})
+        EXPECT_EQ(
+            text([&](auto& out) {
+                Email2::createFromMimeText(std::string(header) + "\r\nx", {}, quiet)->getSmtpReversePath(out, quiet);
+            }),
+            "a@b.c");
 
     EXPECT_TRUE(mail->addRecipient(Email2::to, "Smith, Ann", "ann@example.com", quiet));
     EXPECT_TRUE(mail->addRecipient(Email2::to, "", " bob@example.com ", quiet));

@@ -66,14 +66,14 @@ ClsMailMan::Mail ClsMailMan::sealToSend(Email2& plain, const MimeSealing& how, L
     if (sign) {
         sealing.signing.embedChain = options.embedCertChain;
         sealing.signing.includeRoot = options.includeRootCert;
-        sealing.filename.setString(options.opaqueSigning ? options.p7mSigFilename : options.p7sSigFilename);
+        sealing.filename.emplace(options.opaqueSigning ? options.p7mSigFilename : options.p7sSigFilename);
         sealed = options.opaqueSigning ? plain.createSignedData(sealing, *store, log)
                                        : plain.createMultipartSigned(sealing, *store, log);
         if (!sealed) return nullptr;
         if (encrypt) log.LogInfo("Email successfully signed.");
     }
     if (encrypt) {
-        sealing.filename.setString(options.p7mEncryptFilename);
+        sealing.filename.emplace(options.p7mEncryptFilename);
         sealed = (sealed ? *sealed : plain).createPkcs7Mime(sealing, *store, log);
         if (!sealed) return nullptr;
     }
@@ -231,11 +231,53 @@ bool ClsMailMan::QuickSend(const XString& from, const XString& to, const XString
     return call.finish(sendEmailInner(call, *ClsEmail::wrapEmail2(std::move(mail)), true));
 }
 
+// Where a line ends that nothing goes on behind, or npos. A blank at the start of the next one makes it a fold.
+static size_t findLineEnd(std::string_view text, size_t from) {
+    for (size_t at; (at = text.find_first_of("\r\n", from)) != text.npos;) {
+        from = text.find_first_not_of("\r\n", at);
+        if (from == text.npos || (text[from] != ' ' && text[from] != '\t')) return at;
+    }
+    return text.npos;
+}
+
+// Each line is to have whole addresses: one that goes on in the next would bring another there, which nobody has seen
+// who looked at the first.
+static bool hasWholeAddresses(std::string_view line) {
+    bool isQuoted = false, isInAngle = false;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const bool isAngle = !isQuoted && (line[i] == '<' || line[i] == '>');
+        if (isQuoted && line[i] == '\\')
+            ++i;
+        else if (line[i] == '"')
+            isQuoted = !isQuoted;
+        else if (isAngle && std::exchange(isInAngle, line[i] == '<') == isInAngle)
+            return false;
+    }
+    return !isQuoted && !isInAngle && (line.find('@') != line.npos || line.find_first_not_of(" \t,") == line.npos);
+}
+
+static bool areSafe(TextView sender, TextView recipients, LogBase& log) {
+    const auto trimmed = [](std::string_view text) {
+        const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+        return text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
+    };
+    const std::string_view from = trimmed(sender), to = trimmed(recipients);
+    bool isSafe = from.find('\0') == from.npos && to.find('\0') == to.npos && findLineEnd(from, 0) == from.npos;
+    if (findLineEnd(to, 0) != to.npos)
+        for (size_t at = 0; isSafe && at < to.size();) {
+            const size_t end = std::min(findLineEnd(to, at), to.size());
+            isSafe = hasWholeAddresses(to.substr(at, end - at));
+            at = std::min(to.find_first_not_of("\r\n", end), to.size());
+        }
+    return isSafe || fail(log, "An address cannot have a line end or a zero byte in it.");
+}
+
 // A mail that is written already. Its addresses may have names.
 bool ClsMailMan::sendMimeInner(SmtpCall& call, TextView from, TextView recipients, std::span<const uint8_t> mime) {
     if (!call.hasTurn()) return false;
     SmtpSend send;
     publish(send);
+    if (!areSafe(from, recipients, call.log())) return false;
     setSender(from, send, call.log());
     _qvEmailAddress::List list;
     _qvEmailAddress::parseEmailAddressList(recipients, list, 0, call.log());

@@ -491,10 +491,10 @@ std::string BounceCheck::candidateAt(size_t place) const {
     }
     if (found.starts_with('<')) found = found.substr(0, found.find("<mailto", 1));
     if (found.starts_with('\'')) found.erase(0, 1);
-    if (found.ends_with('\'')) found.pop_back();
+    if (const size_t type = findIgnoringCase(found, "rfc822;"); type != found.npos) found.erase(0, type + 7);
     removeAll(found, "<>`;\":()[]");
     found = found.substr(0, found.find('/'));
-    while (found.ends_with('.')) found.pop_back();
+    while (!found.empty() && std::string_view(".,'").find(found.back()) != std::string_view::npos) found.pop_back();
     replaceAll(found, "+AEA-", "@");
     replaceAll(found, "+AF8-", "_");
     found = trimmed(found);

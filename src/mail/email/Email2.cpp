@@ -210,6 +210,9 @@ void Email2::getSmtpReversePath(StringBuffer& out, LogBase& log) {
     LogContextExitor context(log, "getSmtpReversePath", log.isVerbose());
     auto take = [&](TextView source, TextView text) {
         out.setString(text);
+        _qvEmailAddress named;
+        if (out.containsChar('<') && out.containsChar('@') && named.loadSingleEmailAddr(text, 0, log))
+            out.setString(named.address);
         out.removeCharOccurrences('<');
         out.removeCharOccurrences('>');
         out.trim();

@@ -98,7 +98,8 @@ int getNumRelatedItems(MimeMessage2& root) {
 
 MimeMessage2* getRelatedItem(MimeMessage2& root, int index) {
     const MimeMessage2* related = findRelatedEnclosure(root);
-    return related && index >= 0 ? related->getPart(index + firstRelatedItem(*related)) : nullptr;
+    const bool isThere = index >= 0 && index < getNumRelatedItems(root);
+    return isThere ? related->getPart(index + firstRelatedItem(*related)) : nullptr;
 }
 
 }  // namespace quarvel

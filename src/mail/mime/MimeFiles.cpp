@@ -28,8 +28,13 @@ public:
         m_log.LogDataX("savingFile", path);
         DataBuffer content;
         part.getFileContent(content);
-        if (content.saveToFileUtf8(path, m_log)) m_paths.appendString(path);
+        if (content.saveToFileUtf8(path, m_log))
+            m_paths.appendString(path);
+        else
+            hasAll = false;
     }
+
+    bool hasAll = true;
 
 private:
     // Without directories, or made for a part that has no other.
@@ -49,8 +54,10 @@ private:
 
 }  // namespace
 
-void MimeMessage2::extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const {
-    PartSaver(directory, paths, log).save(*this);
+bool MimeMessage2::extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const {
+    PartSaver saver(directory, paths, log);
+    saver.save(*this);
+    return saver.hasAll;
 }
 
 }  // namespace quarvel

@@ -68,8 +68,8 @@ public:
     void getHeaderText(StringBuffer& out, LogBase& log) const;  // without a line end after the last field
     void assembleBody(StringBuffer& out, LogBase& log) const;   // without a preamble
     void getStructure(bool asXml, StringBuffer& out) const;     // one line a part
-    // Saves each attachment and other named part. Lists the paths of those that could be.
-    void extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const;
+    // Saves each attachment and other named part. Lists the paths of those that could be, and tells whether all could.
+    bool extractPartsToFiles(TextView directory, ExtPtrArraySb& paths, LogBase& log) const;
 
     // As XML, with an element "mime_message" for each part. The node becomes the part. Recipients whom no field names
     // may join the header.

@@ -33,7 +33,7 @@ void makeSigningBoundary(StringBuffer& out) {
     out.append2(".", digits.substr(24, 8));
 }
 
-TextView orElse(const StringBuffer& name, TextView other) { return name.isEmpty() ? other : TextView(name); }
+TextView orElse(const std::optional<StringBuffer>& name, TextView other) { return name ? TextView(*name) : other; }
 
 }  // namespace
 

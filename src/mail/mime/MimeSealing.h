@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "mail/mime/MimeWriter.h"
@@ -22,9 +23,9 @@ public:
     CmsSigning signing;
     EnvelopeSettings envelope;
     const _clsCades cades;
-    MimeWriter::Settings writing;  // of the content
-    bool xPkcs7 = false;           // the older names "application/x-pkcs7-…"
-    StringBuffer filename;  // of the part with the signature or the encrypted bytes; empty: "smime.p7s", "smime.p7m"
+    MimeWriter::Settings writing;          // of the content
+    bool xPkcs7 = false;                   // the older names "application/x-pkcs7-…"
+    std::optional<StringBuffer> filename;  // of what is signed or encrypted; else "smime.p7s", "smime.p7m"
 
     // The content, readable by everybody, and its signature beside it
     bool signBeside(MimeMessage2& part, const Ref<Certificate>& signer, SystemCerts& store, const _qvIoParams& io,

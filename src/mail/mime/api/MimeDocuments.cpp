@@ -191,10 +191,11 @@ Ref<ClsStringArray> ClsMime::ExtractPartsToFiles(const XString& directory) {
     MethodFrame frame(*this, "ExtractPartsToFiles");
     frame.log().LogDataX("dirPath", directory);
     ExtPtrArraySb paths;
-    Addressed(*this, frame.log())->extractPartsToFiles(directory, paths, frame.log());
+    const bool success = Addressed(*this, frame.log())->extractPartsToFiles(directory, paths, frame.log());
     auto list = makeRef<ClsStringArray>();
     list->put_Unique(true);
     for (auto& path : paths) list->appendUtf8(*path);
+    frame.finish(success);
     return list;
 }
 
