@@ -54,7 +54,7 @@ static constexpr Member own[] = {
     method<&ClsSFtp::DownloadFileByName>("DownloadFileByName", withAsync),
     method<&ClsSFtp::DownloadSb>("DownloadSb", withAsync),
     method<&ClsSFtp::Eof>("Eof", alwaysSucceeds),
-    method<&ClsSFtp::FileExists>("FileExists", withAsync | setsSuccessItself),
+    method<&ClsSFtp::FileExists>("FileExists", withAsync | setsSuccessItself | succeedsUnlessNegative),
     method<&ClsSFtp::Fsync>("Fsync", withAsync),
     method<&ClsSFtp::GetFileCreateDt>("GetFileCreateDt", withAsync),
     method<&ClsSFtp::GetFileCreateTimeStr>("GetFileCreateTimeStr", withAsync),

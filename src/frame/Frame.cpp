@@ -169,6 +169,7 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
     JsProgressEvent progress(environment, info.This());
     if (busy) {
         logRefusal(environment, *object, data.member.name);
+        if (data.member.flags & succeedsUnlessNegative) result.value = int64_t(-1);
     } else {
         bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
         size_t before = running.size();

@@ -72,11 +72,17 @@ test('Scp tells the remote program its environment', async (t) => {
   assert.equal(fs.readFileSync(`${home}/a`, 'utf8'), 'a');
 });
 
-test('Scp does not wait for ever for the rest of a file', async (t) => {
-  const { scp, ssh } = await start(t, ["ForceCommand printf 'C0644 10 a\\n123'; exec sleep 100"]), begin = Date.now();
-  ssh.IdleTimeoutMs = 500;
-  assert.equal(scp.DownloadString('a', 'utf-8'), null);
-  assert.match(scp.LastErrorText, /Failed to stream file data/);
+test('Scp does not wait for ever for the rest of a file, or of a line', async (t) => {
+  const begin = Date.now();
+  for (const [says, heard] of [['C0644 10 a\\n123', /Failed to stream file data/], ['Code: ', /Err_responseLine: Code: /]]) {
+    const { scp, ssh } = await start(t, [`ForceCommand printf '${says}'; exec sleep 100`]);
+    ssh.IdleTimeoutMs = 500;
+    assert.equal(scp.DownloadString('a', 'utf-8'), null);
+    assert.match(scp.LastErrorText, heard);
+    if (says !== 'Code: ') continue;
+    assert.equal(scp.UploadString('a', 'text', 'utf-8'), false);
+    assert.match(scp.LastErrorText, /serverMessage: Code: /);
+  }
   assert.ok(Date.now() - begin < 50000);
 });
 
@@ -104,9 +110,13 @@ test('Scp makes one tree follow another', async (t) => {
   execFileSync('mkfifo', [`${up}/fifo`], { env: { ...process.env, LD_PRELOAD: '' } });
   assert.equal(send(0).length, 5);
   assert.equal(fs.existsSync(`${home}/link`) || fs.existsSync(`${home}/fifo`), false);
+  // A name that would be a path here is left out.
+  fs.mkdirSync(`${home}/also\\this`);
+  assert.deepEqual(fetch(1, false), ['a.txt', 'b']);
+  assert.match(scp.LastErrorText, /Left out[^]*remoteFilename: back\\slash/);
+  fs.rmdirSync(`${home}/also\\this`);
   fs.rmSync(`${home}/back\\slash`);
   fs.chmodSync(`${home}/sub & more`, 0o555);
-  assert.deepEqual(fetch(1, false), ['a.txt', 'b']);
   assert.deepEqual(fetch(1), ['sub & more/c', 'sub & more/größer/d']);
   same(home, down);
   assert.equal(fs.statSync(`${down}/sub & more`).mode & 0o777, 0o555);

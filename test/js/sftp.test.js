@@ -46,7 +46,7 @@ const startLater = async (t, versions) => {
 test('SFtp moves large files while the server changes its keys', async (t) => {
   const { sftp, home, here } = await start(t, ['RekeyLimit 1M']);
   const content = randomBytes(100e6), percents = [];
-  sftp.PercentDone = (percent) => (percents.push(percent), false);
+  sftp.PercentDone = (percent) => (percents.push(percent), assert.equal(sftp.FileExists(home, true), -1, 'not now'), false);
   fs.writeFileSync(`${here}/a`, content);
   assert.ok(sftp.UploadFileByName(`${home}/ä b`, `${here}/a`), sftp.LastErrorText);
   assert.ok(content.equals(fs.readFileSync(`${home}/ä b`)));

@@ -2,6 +2,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
 const { generateKeyPairSync } = require('node:crypto');
 const fs = require('node:fs');
 const { SecureString, SFtp, Ssh, SshKey, StringArray } = require('../..');
@@ -259,8 +260,8 @@ const scripted = (t, ident) => {
       session.on('shell', (accept) => accept().on('data', (data) => tell(String(data))));
       session.on('exec', (accept, reject, { command }) => {
         if (command === 'refuse') refuses = true;
-        reject();
-        if (command === 'leave') client.end();
+        if (command !== 'go') reject();
+        if (command === 'leave' || command === 'go') client.end();
       });
     });
   }), { ssh2: require.resolve('ssh2'), key, ident });
@@ -282,4 +283,20 @@ test('Ssh does as odd servers want it, and tells what they say', async (t) => {
   assert.equal(ssh.SendReqExec(shell, 'leave'), false);
   assert.equal(ssh.ChannelRead(shell), -1);
   assert.deepEqual([ssh.DisconnectCode, ssh.IsConnected], [11, false]);
+  for (const [method, ...more] of [['QuickCommand', ''], ['QuickCmdSend']]) {
+    assert.ok(ssh.Connect('127.0.0.1', server.port) && ssh.AuthenticatePw('anybody', ''), ssh.LastErrorText);
+    assert.deepEqual([ssh.AuthFailReason, ssh.DisconnectCode], [0, 0]);
+    ssh[method]('go', ...more);
+    assert.deepEqual([ssh.DisconnectCode, ssh.SendIgnore(), ssh.AuthFailReason], [11, false, 1], method);
+  }
+});
+
+test('Ssh sees that its connection was lost, and keeps what has come', async (t) => {
+  for (const look of [(ssh) => ssh.NumOpenChannels, (ssh, channel) => ssh.ChannelIsOpen(channel), (ssh, channel) => ssh.ChannelPoll(channel, 1) !== -1]) {
+    const { ssh, server } = await login(t), channel = start(ssh, 'echo begun; exec sleep 100');
+    assert.equal(ssh.ChannelRead(channel), 6, ssh.LastErrorText);
+    execFileSync('pkill', ['-KILL', '-P', String(server.child.pid)]);
+    for (const latest = Date.now() + 20000; look(ssh, channel); await new Promise(setImmediate)) assert.ok(Date.now() < latest);
+    assert.deepEqual([ssh.NumOpenChannels, ssh.ChannelIsOpen(channel), ssh.GetReceivedText(channel, 'utf-8')], [0, false, 'begun\n']);
+  }
 });

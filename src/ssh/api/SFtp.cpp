@@ -69,7 +69,7 @@ void ClsSFtp::ClearSessionLog() {
 
 // Connecting
 
-Ref<SshConnection> ClsSFtp::checkConnected(LogBase& log) const {
+Ref<SshConnection> ClsSFtp::checkConnected(LogBase& log) {
     Ref<SshConnection> connection = m_client.connection();
     if (!connection) log.LogError("Must first connect to the SSH server.");
     return connection;

@@ -183,7 +183,7 @@ private:
     static void set(Guarded<XString>& setting, const XString& value) {
         setting.change([&](XString& text) { text = value; });
     }
-    Ref<SshConnection> checkConnected(LogBase& log) const override;
+    Ref<SshConnection> checkConnected(LogBase& log) override;
     void applySettings(SftpSession& session) const;
     void dropConnection(const Ref<SshConnection>& connection, LogBase& log);
     bool isInitialized() const;

@@ -14,6 +14,12 @@ ClsSsh::ClsSsh() {
     m_terminalModes.change([](SshTerminalModes& modes) { modes.emplace_back("VERASE", 127); });
 }
 
+int ClsSsh::get_NumOpenChannels() {
+    LogNull quiet;
+    m_client.lookForLoss(quiet);
+    return int(openChannels().size());
+}
+
 int ClsSsh::get_ChannelOpenFailCode() const {
     return m_openFailure.read([](auto& failure) { return int(failure.code); });
 }
@@ -50,7 +56,7 @@ void ClsSsh::logServerVersion(LogBase& log) const {
         log.LogDataSb("serverVersion", version);
 }
 
-Ref<SshConnection> ClsSsh::checkConnected(LogBase& log) const {
+Ref<SshConnection> ClsSsh::checkConnected(LogBase& log) {
     Ref<SshConnection> connection = m_client.connection();
     if (!connection) {
         for (const char* line :
@@ -65,6 +71,7 @@ Ref<SshConnection> ClsSsh::checkConnected(LogBase& log) const {
     }
     if (m_client.isConnected()) return connection;
     log.LogError("No longer connected to the SSH server.");
+    m_client.lookForLoss(log);
     return nullptr;
 }
 
@@ -155,7 +162,9 @@ Ref<ClsSsh::Entry> ClsSsh::startQuickCommand(const XString& command, PeerCall& c
     const Ref<Entry> entry = openChannel(SshChannelOpening(), call);
     if (!entry) return nullptr;
     call.log().LogDataUint32("channel", entry->channel->number());
-    return sendReqExec(*entry->channel, command, call.io, call.log()) ? entry : nullptr;
+    if (sendReqExec(*entry->channel, command, call.io, call.log())) return entry;
+    m_client.handleLostConnection(m_client.connection(), call.log());
+    return nullptr;
 }
 
 int ClsSsh::QuickCmdSend(const XString& command, ProgressEvent* progress) {

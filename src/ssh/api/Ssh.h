@@ -38,7 +38,7 @@ public:
     void get_ChannelOpenFailReason(XString& out) const;
     int get_MaxPacketSize() const { return m_maxPacketSize; }
     void put_MaxPacketSize(int size) { m_maxPacketSize = size; }
-    int get_NumOpenChannels() const { return int(openChannels().size()); }
+    int get_NumOpenChannels();
     void get_ReqExecCharset(XString& out) const { out = m_reqExecCharset.snapshot(); }
     void put_ReqExecCharset(const XString& charset);
     bool get_StderrToStdout() const { return m_stderrToStdout; }
@@ -126,7 +126,7 @@ public:
 private:
     using Entry = ChannelPool2::Entry;
 
-    Ref<SshConnection> checkConnected(LogBase& log) const override;
+    Ref<SshConnection> checkConnected(LogBase& log) override;
     bool finishConnecting(bool success, LogBase& log);
     bool serverIs(TextView name) const;
     Ref<Entry> startQuickCommand(const XString& command, PeerCall& call);

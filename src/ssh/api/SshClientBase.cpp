@@ -132,7 +132,10 @@ void _clsSshClient::Disconnect() {
 bool _clsSshClient::SendIgnore(ProgressEvent* progress) {
     PeerCall call(*this, "SendIgnore", progress);
     const Ref<SshConnection> connection = checkConnected(call.log());
-    if (!connection) return false;
+    if (!connection) {
+        m_client.facts.change([](auto& facts) { facts.authFailReason = SshClient::notConnected; });
+        return false;
+    }
     if (connection->sendIgnore(uint32_t(get_IdleTimeoutMs()), call.io, call.log())) return call.finish(true);
     m_client.handleLostConnection(connection, call.log());
     return call.finish(false);

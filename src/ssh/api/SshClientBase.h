@@ -71,7 +71,7 @@ public:
 
 protected:
     // The connection, or a word in the log why there is none.
-    virtual Ref<SshConnection> checkConnected(LogBase& log) const = 0;
+    virtual Ref<SshConnection> checkConnected(LogBase& log) = 0;
 
     // Some give the host as they would to a file transfer.
     static XString withoutScheme(const XString& hostname);

@@ -307,6 +307,8 @@ T ClsSsh::ask(const char* method, int channel, T (*answer)(const SshChannel::Sta
 }
 
 bool ClsSsh::ChannelIsOpen(int channel) {
+    LogNull quiet;
+    m_client.lookForLoss(quiet);
     return ask<bool>("ChannelIsOpen", channel,
                      [](const Status& status, LogBase&) { return !status.isClosed() && !status.sentClose; });
 }

@@ -37,7 +37,7 @@ void ClsSshTunnel::put_ListenBindIpAddress(const XString& address) {
 
 // Connecting
 
-Ref<SshConnection> ClsSshTunnel::checkConnected(LogBase& log) const {
+Ref<SshConnection> ClsSshTunnel::checkConnected(LogBase& log) {
     if (m_client.isConnected()) return m_client.connection();
     log.LogError("Not yet connected to the SSH tunnel.");
     return nullptr;

@@ -72,7 +72,7 @@ private:
     static void getLog(const QuarvelLog& log, XString& out);
     static void getLogPath(const QuarvelLog& log, XString& out);
 
-    Ref<SshConnection> checkConnected(LogBase& log) const override;
+    Ref<SshConnection> checkConnected(LogBase& log) override;
     void adapt(SshClientSettings& settings) const override;
     bool connect(const XString& hostname, int port, const ClsSsh* through, PeerCall& call);
 

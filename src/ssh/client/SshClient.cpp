@@ -148,6 +148,16 @@ bool SshClient::handleLostConnection(const Ref<SshConnection>& connection, LogBa
     return true;
 }
 
+void SshClient::lookForLoss(LogBase& log) {
+    const Ref<SshConnection> connection = this->connection();
+    if (!connection) return;
+    LogNull quiet;
+    const SocketParams io;
+    (void)connection->await([] { return false; }, pollOnce, io, quiet);
+    if (!connection->transport()->isConnected(quiet)) connection->packets().end(quiet);
+    handleLostConnection(connection, log);
+}
+
 // Logging in
 
 bool SshClient::authenticate(const Attempt& attempt, const SocketParams& io, LogBase& log) {

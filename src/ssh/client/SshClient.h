@@ -57,6 +57,8 @@ public:
                                             LogBase& log);
     // After a failure: lets the connection go if it has ended, and keeps why. True when it had.
     bool handleLostConnection(const Ref<SshConnection>& connection, LogBase& log);
+    // The same for who waits for nothing: takes in what has come, and looks whether the connection still stands.
+    void lookForLoss(LogBase& log);
 
     // What applications read.
     struct Facts {

@@ -58,9 +58,9 @@ std::string ScpFileInfo::line() const {
            ' ' + std::string(filename.view()) + '\n';
 }
 
-bool ScpFileInfo::hasPlainName() const {
+bool ScpFileInfo::hasPlainName(std::string_view separators) const {
     const std::string_view name = filename.view();
-    return !name.empty() && name != "." && name != ".." && name.find_first_of("/\\") == std::string_view::npos;
+    return !name.empty() && name != "." && name != ".." && name.find_first_of(separators) == std::string_view::npos;
 }
 
 XString scpCommand(TextView options, TextView path) {

@@ -27,8 +27,8 @@ struct ScpFileInfo {
     std::string line() const;
     // Whether a line can carry its name.
     bool hasSendableName() const { return filename.view().find('\n') == std::string_view::npos; }
-    // A name that stays in its directory here, where "\\" parts names too.
-    bool hasPlainName() const;
+    // A name that stays in its directory: there, or here, where "\\" parts names too.
+    bool hasPlainName(std::string_view separators = "/\\") const;
 };
 
 // The command that runs the remote program, with a path as one word of the shell.

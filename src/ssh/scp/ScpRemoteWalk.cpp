@@ -87,6 +87,15 @@ private:
         m_talk.abortRemainder();
         return false;
     }
+    // One with a backslash would lie in another directory here. A listing makes nothing.
+    bool cannotBeHere(const ScpFileInfo& info) const {
+        if (purpose == list || info.hasPlainName()) return false;
+        if (purpose == fetch) {
+            m_log.LogInfo("Left out, since its name leads out of its place.");
+            m_log.LogDataX("remoteFilename", info.filename);
+        }
+        return true;
+    }
     void tell(const char* what, const XString& path) const {
         if (m_io.monitor()) m_io.monitor()->progressInfo(what, path.getUtf8());
     }
@@ -104,13 +113,13 @@ private:
     bool enter(const ScpFileInfo& info) {
         const bool isRoot = m_folders.empty();
         // The root's own name, which may be ".", is no part of any path.
-        if (!info.hasPlainName() && !(isRoot && (info.filename.isEmpty() || info.filename.view() == "."))) {
+        if (!info.hasPlainName("/") && !(isRoot && (info.filename.isEmpty() || info.filename.view() == "."))) {
             m_log.LogDataX("remoteDir", info.filename);
             return refuseAll("The name of a remote directory leads out of its place.");
         }
         // A root that is not listed would seem empty, and all its files would be sent again.
         const bool isLeftOut = m_settings.patterns.skipDirectory(info.filename) && !(isRoot && purpose == list);
-        if (isLeftOut || !(m_recurse || isRoot)) {
+        if (isLeftOut || !(m_recurse || isRoot) || (!isRoot && cannotBeHere(info))) {
             m_rootIsDone = m_rootIsRefused = isRoot;
             return m_talk.refuse();
         }
@@ -145,10 +154,11 @@ private:
             files->insert_or_assign(path, info.toFile());
             return m_talk.refuse();
         }
-        if (!info.hasPlainName()) {
+        if (!info.hasPlainName("/")) {
             m_log.LogDataX("remoteFilename", info.filename);
             return refuseAll("The name of a remote file leads out of its place.");
         }
+        if (cannotBeHere(info)) return m_talk.refuse();
         XString local;
         if (!localPath(path, local)) return refuseAll("The name of a remote file leads out of its place.");
         if (m_settings.patterns.skipFile(info.filename) || !isWanted(info, local)) return m_talk.refuse();

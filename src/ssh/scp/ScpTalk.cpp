@@ -2,6 +2,7 @@
 
 #include "io/DataSource.h"
 #include "io/Output.h"
+#include "platform/Clock.h"
 #include "ssh/transport/UncountedBytes.h"
 
 namespace quarvel {
@@ -39,13 +40,17 @@ bool ScpTalk::readByte(uint8_t& out) {
     return true;
 }
 
-// With its end
-bool ScpTalk::readLine(std::string& out) {
+// With its end. Once it has begun, that comes soon, or never: then somebody is asked something.
+bool ScpTalk::readLine(std::string& out, bool hasBegun) {
+    if (!hasBegun && held().empty() && !receive(m_patience.lineMs)) return false;
+    const uint64_t start = platform::tickCount64(), limit = waitLimit(m_patience.contentMs);
     size_t end;
     for (size_t looked = 0; (end = held().find('\n', looked)) == std::string_view::npos;) {
         looked = held().size();
         if (looked > longestLine) return fail(m_log, "The line is too long.");
-        if (!receive(m_patience.lineMs)) return false;
+        const uint64_t waited = platform::tickCount64() - start;
+        if (waited >= limit) return !(m_io.found.timedOut = true);
+        if (!receive(uint32_t(limit - waited))) return false;
     }
     out = held().substr(0, end + 1);
     m_read += end + 1;
@@ -63,6 +68,7 @@ ScpTalk::Heard ScpTalk::receiveFileInfo(ScpFileInfo& out) {
             const bool isEnd = m_io.found.closed && !m_io.found.fatal && held().empty() && !hasTimesLine;
             m_log.LogDataBool("sshEof", m_io.found.sshChannelEof);
             m_log.LogDataBool("sshChannelClosed", m_io.found.sshChannelClosed);
+            if (!held().empty()) m_log.LogDataMax("Err_responseLine", held(), 1000);
             return isEnd ? Heard::end : Heard::failed;
         }
         const char first = line[0];
@@ -107,7 +113,7 @@ ScpTalk::Heard ScpTalk::receiveFileData(const ScpFileInfo& info, _qvOutput& out)
     }
     if (status == ready) return Heard::item;
     m_log.LogError("Unexpected final 0 byte.");
-    if (status != warns || !readLine(message)) return Heard::failed;
+    if (status != warns || !readLine(message, true)) return Heard::failed;
     m_log.LogData("errorResponse", withoutEnd(message));
     return Heard::warning;
 }
@@ -121,7 +127,7 @@ bool ScpTalk::waitForReady() {
     std::string message;
     if (status == warns) {
         m_log.LogError("Reading the SCP error message...");
-        if (!readLine(message)) return false;
+        if (!readLine(message, true)) return false;
         m_log.LogData("scpError", withoutEnd(message));
         if (message.find("set times:") == std::string::npos) return false;
         m_log.LogInfo("Ignoring error that date/time could not be set...");
@@ -130,7 +136,8 @@ bool ScpTalk::waitForReady() {
     m_log.LogError("Received unexpected byte for SCP ready-to-receive.");
     m_log.LogDataUint32("statusByte", status);
     // The server's reason, or what a login script writes
-    if ((status == fails || status >= ' ') && readLine(message)) {
+    if (status == fails || status >= ' ') {
+        if (!readLine(message, true)) message = held();
         if (status != fails) message.insert(0, 1, char(status));
         m_log.LogDataMax("serverMessage", withoutEnd(message), 1000);
     }

@@ -12,7 +12,8 @@ class _qvOutput;
 // them: each item waits for the taker's word.
 class ScpTalk {
 public:
-    // How long the other side may look for its next file, and how long it may be silent in the middle of one
+    // How long the other side may look for its next file, and how long it may be silent in the middle of one, or of a
+    // line
     struct Patience {
         uint32_t lineMs, contentMs;
     };
@@ -47,7 +48,7 @@ private:
     bool send(std::string_view bytes);
     bool receive(uint32_t timeoutMs);
     bool readByte(uint8_t& out);
-    bool readLine(std::string& out);
+    bool readLine(std::string& out, bool hasBegun = false);
     std::string_view held() const { return std::as_const(m_in).text().substr(m_read); }
 
     const Ref<Carrier> m_carrier;
