@@ -49,6 +49,13 @@ TEST_F(SshKeyExchangeTest, AsksForAGroupInBothForms) {
     EXPECT_EQ(lastAnswer(), "1E00000800");
 }
 
+// None where both can do without.
+TEST_F(SshKeyExchangeTest, OffersCompressionWhenKeysAreRenewed) {
+    settings.compressesLater = true;
+    EXPECT_EQ(SshOffer(settings, "", log).compressions, "none");
+    EXPECT_EQ(SshOffer(settings, "", log, false).compressions, "none,zlib,zlib@openssh.com");
+}
+
 TEST_F(SshKeyExchangeTest, TakesTheLargerGroup) {
     ASSERT_TRUE(begin("diffie-hellman-group1-sha1,diffie-hellman-group14-sha1"));
     EXPECT_GT(answers.back().payload.getSize(), 200u);

@@ -46,6 +46,7 @@ Ref<SshConnection> ClsSshTunnel::checkConnected(LogBase& log) {
 void ClsSshTunnel::adapt(SshClientSettings& settings) const {
     constexpr uint32_t keepAliveMs = 20'000;
     settings.triesAgain = false;
+    settings.compressesLater = true;
     settings.keepAliveMs = log().hasOption("NoKeepAliveIgnoreMsg") ? 0 : keepAliveMs;
 }
 

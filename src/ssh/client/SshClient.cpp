@@ -64,6 +64,7 @@ SshClient::Outcome SshClient::connectInner(TextView host, int port, const Connec
     transport->settings.clientIdentifier.setString(settings.clientIdentifier);
     transport->settings.forceCipher.setString(settings.forceCipher);
     transport->settings.allowCompression = settings.enableCompression;
+    transport->settings.compressesLater = settings.compressesLater;
     transport->settings.preferRsaHostKeyAlgorithm = settings.preferRsaHostKey;
     transport->settings.useOldGexRequest = settings.useOldGexRequest;
     transport->idleTimeoutMs = settings.idleTimeoutMs;

@@ -13,6 +13,7 @@ class SshLogin;
 struct SshClientSettings {
     XString clientIdentifier = "SSH-2.0-PuTTY_Release_0.70", forceCipher;
     bool preferRsaHostKey = true, enableCompression = false, useOldGexRequest = false;
+    bool compressesLater = false;  // where the server insists on it when keys are renewed
     bool keepSessionLog = false;
     uint32_t idleTimeoutMs = 30000;
     uint32_t readTimeoutMs = 0;  // 0: hours

@@ -10,8 +10,8 @@ namespace {
 
 constexpr int oldestVersion = 3;
 
-// The extension by whose name mainframe servers are known. None is known here.
-constexpr std::string_view mainframeExtension;
+// Mainframe servers are known by extensions of their maker's.
+constexpr std::string_view mainframeMaker = "@dovetail.com";
 
 }  // namespace
 
@@ -54,7 +54,10 @@ void SftpSession::readExtensions(ByteReader in, LogBase& log) {
         log.LogDataSb("extensionName", extension.name);
         if (!parseSshString(in, extension.data)) return;
         log.LogDataQpSb("extensionData", extension.data);
-        if (!mainframeExtension.empty() && extension.name.contains(mainframeExtension)) setMainframe();
+        if (extension.name.contains(mainframeMaker)) {
+            log.LogInfo("Server has this extension.  Detected to be a Co:Z SFTP server.");
+            setMainframe();
+        }
         if (extension.name.equalsNoCase("filename-charset"))
             filenameCharset.change([&](XString& charset) { charset.setFromSbUtf8(extension.data); });
         m_extensions.push_back(std::move(extension));

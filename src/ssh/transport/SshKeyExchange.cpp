@@ -37,7 +37,7 @@ SshKeyExchange::SshKeyExchange(const SshSettings& settings, TextView serverVersi
     : m_settings(settings),
       m_serverVersion(serverVersion),
       m_sessionLog(sessionLog),
-      m_offer(settings, serverVersion, log),
+      m_offer(settings, serverVersion, log, sessionId.empty()),
       m_sessionId(sessionId) {}
 
 SshKeyExchange::~SshKeyExchange() = default;

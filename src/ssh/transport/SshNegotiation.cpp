@@ -65,7 +65,7 @@ std::string ciphersFor(const SshSettings& settings, TextView version) {
 
 }  // namespace
 
-SshOffer::SshOffer(const SshSettings& settings, TextView version, LogBase& log) {
+SshOffer::SshOffer(const SshSettings& settings, TextView version, LogBase& log, bool isFirst) {
     const StringBuffer server(version);
     kexMethods = kexMethodsFor(version);
     hostKeyTypes = settings.preferRsaHostKeyAlgorithm ? "ssh-rsa,ssh-dss," : "ssh-dss,ssh-rsa,";
@@ -76,7 +76,9 @@ SshOffer::SshOffer(const SshSettings& settings, TextView version, LogBase& log) 
                : "hmac-sha1,hmac-md5,hmac-sha2-256,hmac-sha2-512,hmac-ripemd160,hmac-sha1-96,none";
     allowsCompression = server.contains("SSH-2.0-Unknown") ||
                         (settings.allowCompression && !server.contains("S-Filer Portal Server version 4"));
-    compressions = allowsCompression ? "zlib,zlib@openssh.com,none" : "none";
+    compressions = allowsCompression                      ? "zlib,zlib@openssh.com,none"
+                   : settings.compressesLater && !isFirst ? "none,zlib,zlib@openssh.com"
+                                                          : "none";
     if (!log.isVerbose()) return;
     log.LogData("kexPrefList", kexMethods);
     log.LogDataBool("preferRsaHostKeyAlgorithm", settings.preferRsaHostKeyAlgorithm);

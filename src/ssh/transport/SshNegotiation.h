@@ -18,6 +18,7 @@ struct SshSettings {
     StringBuffer clientIdentifier = "SSH-2.0-PuTTY_Release_0.70";
     StringBuffer forceCipher;  // names of ciphers in place of our own list
     bool allowCompression = false;
+    bool compressesLater = false;  // for servers that insist on it when keys are renewed
     bool preferRsaHostKeyAlgorithm = true;
     bool preferCtrCiphers = true;
     bool useOldGexRequest = false;
@@ -28,7 +29,7 @@ struct SshOffer {
     std::string kexMethods, hostKeyTypes, ciphers, macs, compressions;
     bool allowsCompression;
 
-    SshOffer(const SshSettings& settings, TextView serverVersion, LogBase& log);
+    SshOffer(const SshSettings& settings, TextView serverVersion, LogBase& log, bool isFirst = true);
     // Our KEXINIT, with a new cookie. Replaces the output.
     bool build_kexInit(DataBuffer& payload, LogBase& log) const;
 };
