@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Cert, Compression, JsonArray, JsonObject, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig } = require('../..');
+const { Cert, Compression, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -68,6 +68,17 @@ const cases = {
       }
       assert.equal(object.Size, 0);
     }
+  },
+  'message ids in any order': () => {
+    const set = new MessageSet(), known = new Set();
+    times((i) => {
+      const id = i * 7919 % 50021;
+      set.InsertId(id);
+      known.add(id);
+      if (i % 100 === 0) (set.RemoveId(id), known.delete(id));
+      if (set.ContainsId(i) !== known.has(i)) assert.fail(i);
+    });
+    assert.equal(set.ToCommaSeparatedStr(), [...known].join());
   },
   'a long text that is nearly there': () => {
     const text = new StringBuilder();

@@ -8,12 +8,30 @@ namespace quarvel {
 void ClsMessageSet::Held::set(MessageNumbers numbers) {
     all = std::move(numbers);
     ascends = std::ranges::adjacent_find(all, std::greater_equal()) == all.end();
+    index.clear();
 }
 
-MessageNumbers::const_iterator ClsMessageSet::Held::find(uint32_t id) const {
-    if (!ascends) return std::ranges::find(all, id);
-    const auto at = std::ranges::lower_bound(all, id);
-    return at != all.end() && *at == id ? at : all.end();
+bool ClsMessageSet::Held::contains(uint32_t id) const {
+    constexpr int worthAnIndex = 20;
+    if (ascends) return std::ranges::binary_search(all, id);
+    if (index.empty() && ++numSearched < worthAnIndex) return std::ranges::find(all, id) != all.end();
+    if (index.empty()) index.insert(all.begin(), all.end());
+    return index.contains(id);
+}
+
+void ClsMessageSet::Held::add(uint32_t id) {
+    ascends = ascends && (all.empty() || id > all.back());
+    all.push_back(id);
+    if (!index.empty()) index.insert(id);
+}
+
+void ClsMessageSet::Held::remove(uint32_t id) {
+    if (!contains(id)) return;
+    if (ascends)
+        all.erase(std::ranges::lower_bound(all, id));
+    else
+        std::erase(all, id);
+    index.erase(id);
 }
 
 Ref<ClsMessageSet> ClsMessageSet::create(MessageNumbers numbers, bool hasUids) {
@@ -28,24 +46,17 @@ void ClsMessageSet::setNumbers(MessageNumbers numbers, bool hasUids) {
 }
 
 bool ClsMessageSet::ContainsId(uint32_t id) const {
-    return m_numbers.read([&](auto& held) { return held.find(id) != held.all.end(); });
+    return m_numbers.read([&](auto& held) { return held.contains(id); });
 }
 
 void ClsMessageSet::InsertId(uint32_t id) {
     m_numbers.change([&](auto& held) {
-        if (held.find(id) != held.all.end()) return;
-        held.ascends = held.ascends && (held.all.empty() || id > held.all.back());
-        held.all.push_back(id);
+        if (!held.contains(id)) held.add(id);
     });
 }
 
 void ClsMessageSet::RemoveId(uint32_t id) {
-    m_numbers.change([&](auto& held) {
-        if (!held.ascends)
-            std::erase(held.all, id);
-        else if (const auto at = held.find(id); at != held.all.end())
-            held.all.erase(at);
-    });
+    m_numbers.change([&](auto& held) { held.remove(id); });
 }
 
 int64_t ClsMessageSet::GetId(int index) const {

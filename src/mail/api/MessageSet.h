@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_set>
+
 #include "core/ClsBase.h"
 #include "mail/imap/MessageNumbers.h"
 
@@ -32,7 +34,7 @@ public:
 
     bool toString(XString& out) override { return (ToCompactString(out), true); }
     size_t getHeapSize() const override {
-        return m_numbers.read([](auto& held) { return held.all.capacity() * sizeof(uint32_t); });
+        return m_numbers.read([](auto& held) { return held.heapSize(); });
     }
 
 private:
@@ -41,7 +43,15 @@ private:
         bool ascends = true;  // as servers give them: one is found at once then
 
         void set(MessageNumbers numbers);
-        MessageNumbers::const_iterator find(uint32_t id) const;
+        bool contains(uint32_t id) const;
+        void add(uint32_t id);
+        void remove(uint32_t id);
+        size_t heapSize() const { return all.capacity() * sizeof(uint32_t) + index.size() * 4 * sizeof(void*); }
+
+    private:
+        // Of others, from the time when many have been looked for
+        mutable std::unordered_set<uint32_t> index;
+        mutable int numSearched = 0;
     };
     Guarded<Held> m_numbers;
     std::atomic<bool> m_hasUids{true};
