@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "text/Gb18030.h"
 #include "text/Gsm.h"
 #include "text/Iso2022.h"
 #include "text/Runs.h"
@@ -196,6 +197,7 @@ bool EncodingConvert::write(Reader reader, int to, Errors& errors, DataBuffer& o
             return run(reader, GsmWriter(), errors, out);
     }
     const CodePage* page = findCodePage(to);
+    if (to == gb18030) return run(reader, Gb18030Writer{{page, true, false}}, errors, out);
     return page && run(reader, PageWriter{page, page->asciiIdentity, to == 28596 || to == 1256}, errors, out);
 }
 
@@ -234,7 +236,10 @@ bool EncodingConvert::convert(int from, int to, Bytes bytes, DataBuffer& out, Lo
             break;
         default: {
             const CodePage* page = findCodePage(from);
-            converted = page && write(PageReader{cursor, page, page->asciiIdentity}, to, errors, out);
+            if (from == gb18030)
+                converted = write(Gb18030Reader{{cursor, page, true}}, to, errors, out);
+            else
+                converted = page && write(PageReader{cursor, page, page->asciiIdentity}, to, errors, out);
         }
     }
     if (ragged) m_hadErrors = true;

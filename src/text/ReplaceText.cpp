@@ -1,7 +1,7 @@
 #include "text/ReplaceText.h"
 
-#include "text/Characters.h"
 #include "text/CharsetNames.h"
+#include "text/Gb18030.h"
 
 namespace quarvel {
 
@@ -45,6 +45,7 @@ size_t replaceText(DataBuffer& data, int codePage, const DataBuffer& from, const
         case codepage::utf32BE:
             return replaceWhole(Utf32Reader<std::endian::big>{all}, data, from, to);
     }
+    if (codePage == gb18030) return replaceWhole(Gb18030Reader{{all, findCodePage(codePage), true}}, data, from, to);
     if (const CodePage* page = findCodePage(codePage); page && page->hasPairs)
         return replaceWhole(PageReader{all, page, page->asciiIdentity}, data, from, to);
     return data.replaceAllOccurances(from.getData(), from.getSize(), to.getData(), to.getSize());

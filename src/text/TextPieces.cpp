@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "text/CodePages.h"
+#include "text/Gb18030.h"
 
 namespace quarvel {
 
@@ -38,9 +38,15 @@ size_t TextPieces::finishedBytes(int codePage, std::span<const uint8_t> text, si
     }
     if (const CodePage* page = findCodePage(codePage)) {
         if (!page->hasPairs) return size;
-        size_t at = 0;
-        while (at < size) at += text[at] < 0x80 || page->decode(text[at]) ? 1 : 2;
-        return at > size ? size - 1 : size;
+        const bool hasFourBytes = codePage == charset::gb18030;
+        size_t last = 0;
+        for (size_t at = 0; at < size;) {
+            last = at;
+            const bool isFour = hasFourBytes && at + 1 < size && charset::beginsFourBytes(text[at], text[at + 1]);
+            at += isFour ? 4 : text[at] < 0x80 || page->decode(text[at]) ? 1 : 2;
+            if (at > size) return last;
+        }
+        return size;
     }
     // No character of several bytes holds one of these, unless an escape stands before it.
     for (size_t i = size; i > searched; --i)

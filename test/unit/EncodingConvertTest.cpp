@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 #include <iconv.h>
 
+#include "PythonJudge.h"
 #include "core/XString.h"
 #include "text/CharsetChoice.h"
 #include "text/CodePages.h"
+#include "text/TextPieces.h"
 #include "text/UnicodeInfo.h"
 
 using namespace quarvel;
@@ -147,6 +149,30 @@ TEST(EncodingConvert, EveryCodePageReadsWhatItWrites) {
     }
 }
 
+TEST(EncodingConvert, HasEveryCharacterInGb18030) {
+    LogNull log;
+    DataBuffer characters, written, read, pieces;
+    for (uint32_t c = 1; c <= 0x10FFFF; ++c)
+        if (c < 0xD800 || c > 0xDFFF) characters.append(&c, sizeof c);
+    EncodingConvert converter;
+    ASSERT_TRUE(converter.EncConvert(12000, 54936, characters.getData(), characters.getSize(), written, log));
+    ASSERT_TRUE(converter.EncConvert(54936, 12000, written.getData(), written.getSize(), read, log));
+    EXPECT_TRUE(read.equals(characters));
+    EXPECT_EQ(askPython("import sys\n"
+                        "text = sys.stdin.buffer.read().decode('gb18030')\n"
+                        "print(text == ''.join(chr(c) for c in range(1, 0x110000) if not 0xD800 <= c < 0xE000))",
+                        std::string(written.text())),
+              "True\n");
+    // Not one is cut between two pieces.
+    TextPieces text(54936);
+    for (size_t at = 0; at < 1'000'000; at += 999) {
+        DataBuffer ready, utf8;
+        text.add(written.bytes().subspan(at, 999), false, ready);
+        converter.EncConvert(54936, 65001, ready.getData(), ready.getSize(), utf8, log);
+        EXPECT_FALSE(converter.hadErrors()) << at;
+    }
+}
+
 TEST(Charset, KnowsNames) {
     struct Case {
         const char* name;
@@ -167,7 +193,7 @@ TEST(Charset, KnowsNames) {
         {"iso8859-1", false, 0, "", 0},
         {"l1", true, 28591, "iso-8859-1", 0},
         {"zz", true, 65001, "utf-8", 0},
-        {"gb18030", true, 936, "gb2312", 0},
+        {"gb18030", true, 54936, "gb18030", 0},
     };
     for (auto& c : cases) {
         _qvCharset charset;
@@ -260,7 +286,8 @@ TEST(EncodingConvert, ReadsCodePagesAsIconvDoes) {
                  {28599, "ISO-8859-9", "\x80"},
                  {28603, "ISO-8859-13"},
                  {28605, "ISO-8859-15"},
-                 {51949, "EUC-KR"}};
+                 {51949, "EUC-KR"},
+                 {54936, "GB18030"}};
     for (auto& page : pages) {
         iconv_t judge = iconv_open("UTF-16LE", page.name);
         ASSERT_NE(judge, iconv_t(-1)) << page.name;
