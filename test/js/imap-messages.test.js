@@ -106,6 +106,15 @@ test('fetches many, as far as there are any', async (t) => {
     assert.deepEqual([failed.ToCompactString(), fetched.ToCompactString()], ['5:6', '4']);
   }
   assert.ok(imap.FetchSequence(9, 1) === null && imap.FetchSequence(1, 0) === null && !imap.LastMethodSuccess);
+  // What the log says is the same for programs that look for it.
+  for (const [method, start, count, text] of [
+    ['FetchSequence', 0, 1, /Invalid starting sequence number\.  IMAP/], ['FetchSequence', 1, 0, /Invalid fetchCount\./],
+    ['FetchSequenceAsMime', 0, 1, /Invalid sequence number\. IMAP/], ['FetchSequenceAsMime', 1, 0, /count: 0\s+Invalid count\s/],
+    ['FetchSequenceHeaders', 0, 1, /Invalid sequence number\. IMAP/], ['FetchSequenceHeaders', 1, 0, /Invalid fetchCount\s/],
+  ]) {
+    assert.equal(imap[method](start, count), null);
+    assert.match(imap.LastErrorText, text);
+  }
   const percentages = [];
   imap.PercentDone = (percent) => void percentages.push(percent);
   assert.equal(imap.FetchBundle(set('1:5')).MessageCount, 4);
@@ -152,10 +161,16 @@ test('downloads single attachments', async (t) => {
   fs.rmSync(path.join(folder, 'b.pdf'));
   for (const index of [0, 1, 0]) assert.ok(imap.FetchAttachment(both, index, folder), imap.LastErrorText);
   assert.deepEqual(fs.readdirSync(folder).map((name) => fs.readFileSync(path.join(folder, name), 'latin1')).sort(), ['Other', 'PDF', 'PDF']);
+  both.AddHeaderField('qvx-imap-attach-pt-1', 'x');
+  assert.ok(!imap.FetchAttachmentBd(both, 0, bytes));
+  assert.match(imap.LastErrorText, /fetchCommand: \S+ UID FETCH 4 /);
   // What the mail has already is not fetched again.
   imap.AutoDownloadAttachments = true;
   const whole = imap.FetchSingle(1, true);
   assert.ok(imap.Disconnect() && imap.FetchAttachmentBytes(whole, 1).length === 4 && imap.GetMailNumAttach(whole) === 2);
+  assert.match(imap.LastErrorText, /qvx-imap-numattach not found/);
+  assert.ok(imap.GetMailSize(whole) > 0 && /qvx-imap-totalSize header not found/.test(imap.LastErrorText));
+  assert.ok(imap.GetMailAttachSize(whole, 0) > 0 && /qvx-imap-attach-sz-1 header not found/.test(imap.LastErrorText));
 });
 
 test('opens encrypted mails with the key', async (t) => {

@@ -115,20 +115,21 @@ bool ClsImap::FetchAttachmentSb(ClsEmail& email, int index, const XString& chars
 
 // What a mail tells of itself: in its fields, or by what it has
 
-static bool getField(ClsEmail& email, const StringBuffer& name, StringBuffer& value, LogBase& log) {
+static bool getField(ClsEmail& email, const StringBuffer& name, StringBuffer& value, const char* missing,
+                     LogBase& log) {
     const bool isThere = email.getHeaderField(name, value);
     value.trim();
     if (isThere && !value.isEmpty()) return true;
-    StringBuffer missing(name);
-    missing.append(" header is not present or empty");
-    log.LogInfo(missing);
+    StringBuffer text(name);
+    text.append(missing);
+    log.LogInfo(text);
     return false;
 }
 
 bool ClsImap::GetMailAttachFilename(ClsEmail& email, int index, XString& out) {
     MethodFrame frame(*this, "GetMailAttachFilename", MethodFrame::waiting);
     StringBuffer name;
-    if (getField(email, ImapFields::nameOf("nm", index), name, frame.log()))
+    if (getField(email, ImapFields::nameOf("nm", index), name, " header is not present or empty", frame.log()))
         out.setFromUtf8(name);
     else
         email.attachmentFilename(index, out, frame.log());
@@ -138,7 +139,7 @@ bool ClsImap::GetMailAttachFilename(ClsEmail& email, int index, XString& out) {
 int64_t ClsImap::GetMailAttachSize(ClsEmail& email, int index) {
     MethodFrame frame(*this, "GetMailAttachSize", MethodFrame::waiting);
     StringBuffer size;
-    return getField(email, ImapFields::nameOf("sz", index), size, frame.log())
+    return getField(email, ImapFields::nameOf("sz", index), size, " header not found", frame.log())
                ? size.int64Value()
                : email.attachmentSize(index, frame.log());
 }
@@ -146,13 +147,15 @@ int64_t ClsImap::GetMailAttachSize(ClsEmail& email, int index) {
 int ClsImap::GetMailNumAttach(ClsEmail& email) {
     MethodFrame frame(*this, "GetMailNumAttach", MethodFrame::waiting);
     StringBuffer count;
-    return getField(email, "qvx-imap-numattach", count, frame.log()) ? count.intValue() : email.get_NumAttachments();
+    return getField(email, "qvx-imap-numattach", count, " not found", frame.log()) ? count.intValue()
+                                                                                   : email.get_NumAttachments();
 }
 
 int64_t ClsImap::GetMailSize(ClsEmail& email) {
     MethodFrame frame(*this, "GetMailSize", MethodFrame::waiting);
     StringBuffer size;
-    return getField(email, "qvx-imap-totalSize", size, frame.log()) ? size.int64Value() : email.get_Size();
+    return getField(email, "qvx-imap-totalSize", size, " header not found", frame.log()) ? size.int64Value()
+                                                                                         : email.get_Size();
 }
 
 static void reduceFlag(const XString& flag, StringBuffer& out) {
@@ -169,7 +172,7 @@ int ClsImap::GetMailFlag(ClsEmail& email, const XString& flag) {
     field.toLowerCase();
     if (email.getHeaderField(field, value) && !value.isEmpty() && !field.equals("qvx-imap-flags"))
         return value.equalsNoCase("YES");
-    if (!getField(email, "qvx-imap-flags", value, frame.log())) return 0;
+    if (!getField(email, "qvx-imap-flags", value, " header is not present or empty", frame.log())) return 0;
     ImapFlags flags;
     flags.setFromText(value);
     return flags.hasFlag(name);

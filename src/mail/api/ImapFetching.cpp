@@ -143,6 +143,10 @@ struct ClsImap::Many {
     uint32_t start = 0;
     int count = 0;
 
+    // What the log says of wrong ones
+    const char* badStart = "Invalid sequence number. IMAP sequence numbers begin at 1 (not 0).";
+    const char *badCount = "Invalid fetchCount", *countTag = "fetchCount";
+
     bool byUid = false;      // a mail then tells its UID, where the server has told it before
     bool endsAtGap = false;  // nothing is fetched behind a message that is gone
 
@@ -154,10 +158,10 @@ bool ClsImap::chooseRange(Many& many, LogBase& log) const {
     constexpr uint64_t mostListed = 1'000'000;
     const auto [start, count] = std::pair(many.start, many.count);
     if (!many.isRange) return true;
-    if (!start) return fail(log, "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).");
+    if (!start) return fail(log, many.badStart);
     if (count <= 0) {
-        log.LogDataLong("fetchCount", count);
-        return fail(log, "Invalid fetchCount.");
+        log.LogDataLong(many.countTag, count);
+        return fail(log, many.badCount);
     }
     const uint64_t end = uint64_t(start) + uint64_t(count), last = m_session.getMessageCount();
     for (uint64_t number = start; number < end && number < start + last + mostListed; ++number)
@@ -239,19 +243,26 @@ Ref<ClsStringArray> ClsImap::FetchBundleAsMime(ClsMessageSet& set, ProgressEvent
     return fetchAsMime("FetchBundleAsMime", many, progress);
 }
 
+constexpr char badFirst[] = "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).";
+
 Ref<ClsEmailBundle> ClsImap::FetchSequence(uint32_t start, int count, ProgressEvent* progress) {
-    Many many{.isRange = true, .start = start, .count = count};
+    Many many{.isRange = true, .start = start, .count = count, .badStart = badFirst, .badCount = "Invalid fetchCount."};
     return fetchToBundle("FetchSequence", many, progress);
 }
 
 Ref<ClsStringArray> ClsImap::FetchSequenceAsMime(uint32_t start, int count, ProgressEvent* progress) {
-    Many many{.isRange = true, .start = start, .count = count, .endsAtGap = true};
+    Many many{.isRange = true,
+              .start = start,
+              .count = count,
+              .badCount = "Invalid count",
+              .countTag = "count",
+              .endsAtGap = true};
     return fetchAsMime("FetchSequenceAsMime", many, progress);
 }
 
 Ref<ClsEmailBundle> ClsImap::FetchChunk(uint32_t start, int count, ClsMessageSet& failed, ClsMessageSet& fetched,
                                         ProgressEvent* progress) {
-    Many many{.isRange = true, .start = start, .count = count};
+    Many many{.isRange = true, .start = start, .count = count, .badStart = badFirst, .badCount = "Invalid fetchCount."};
     Ref<ClsEmailBundle> bundle = fetchToBundle("FetchChunk", many, progress);
     failed.setNumbers(std::move(many.failed), false);
     fetched.setNumbers(std::move(many.fetched), false);

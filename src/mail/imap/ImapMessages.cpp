@@ -49,10 +49,16 @@ bool ImapMessages::fetchOne(ImapMessageId id, TextView items, ImapMsgSummary& me
         // Who fetches many has asked for their sizes.
         if (m_io.monitor() && m_io.monitor()->getRemaining() <= 0) m_io.monitor()->addToTotal(int64_t(size));
     };
-    if (!m_session.command(ImapCommand(id.isUid ? "UID FETCH" : "FETCH", "FETCH").add(set).add(items), answer,
-                           "imapFetchResponse", m_io, m_log))
-        return false;
+    const bool isAnswered =
+        m_session.command(ImapCommand(id.isUid ? "UID FETCH" : "FETCH", "FETCH").add(set).add(items), answer,
+                          "imapFetchResponse", m_io, m_log);
+    if (m_log.isVerbose()) logCommand();
+    if (!isAnswered) return false;
     return isFound || fail(m_log, "No email received.  No email exists with the given UID or sequence number.");
+}
+
+void ImapMessages::logCommand() const {
+    m_log.LogDataSb("fetchCommand", m_session.state.read([](auto& all) { return all.lastCommand; }));
 }
 
 bool ImapMessages::fetchSummary(ImapMessageId id, TextView items, ImapMsgSummary& message) {
@@ -136,7 +142,10 @@ bool ImapMessages::fetchPart(ImapMessageId id, TextView partNumber, DataBuffer& 
     ImapMsgSummary message;
     StringBuffer items("(");
     items.append2(bodyItem(partNumber), ")");
-    if (!fetchOne(id, items, message)) return false;
+    if (!fetchOne(id, items, message)) {
+        if (!m_log.isVerbose()) logCommand();
+        return false;
+    }
     DataBuffer* const body = message.getBody(partNumber);
     if (!body) return fail(m_log, "The server has sent no attachment.");
     bytes.takeDb(*body);

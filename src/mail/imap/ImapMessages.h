@@ -54,6 +54,7 @@ public:
 
 private:
     bool checkId(ImapMessageId id) const;
+    void logCommand() const;
     bool fetchOne(ImapMessageId id, TextView items, ImapMsgSummary& message);
     bool fetchWhole(ImapMessageId id, ImapMsgSummary& message, DataBuffer& mime);
     bool fetchText(ImapMessageId id, const ImapMsgSummary& structure, ImapMsgSummary& message, DataBuffer& mime);
