@@ -140,6 +140,14 @@ test('local pages and given HTML become archives and mails', async (t) => {
   assert.ok(!mht.UnpackMHTString('', direct, 'b.html', ''));
   assert.match(mht.LastErrorText, /MHT String is empty/);
 
+  // A string has no charset any more, whatever it says.
+  mht.UnpackDirect = false;
+  const text = (charset) => `Content-Type: text/html; charset=${charset}\r\nContent-Transfer-Encoding: 8bit\r\n\r\n<meta charset=${charset}>é€`;
+  for (const [charset, bytes] of [['windows-1252', [0xE9, 0x80]], ['utf-8', [...Buffer.from('é€')]]]) {
+    assert.ok(mht.UnpackMHTString(text(charset), direct, 'c.html', ''), mht.LastErrorText);
+    assert.deepStrictEqual([...fs.readFileSync(path.join(direct, 'c.html'))].slice(-bytes.length), bytes);
+  }
+
   const task = mht.HtmlToEMLAsync('<p>é');
   await new Promise((done) => task.Run(done));
   assert.match(parts(task.GetResultString())[0].bytes.toString(), /<p>é/);

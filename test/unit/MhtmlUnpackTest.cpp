@@ -68,11 +68,33 @@ TEST_F(MhtmlUnpackTest, LeadsEveryKindOfReferenceToItsFile) {
          "<img src=\"parts/e.gif\">"},
         {"Content-Type: image/gif; name=f.gif", "<img src=\"f.gif\"><a href=\"f.gif\">",
          "<img src=\"parts/f.gif\"><a href=\"f.gif\">"},
+        {"Content-Type: image/gif; name=\"g,1 2.gif\"\r\nContent-Location: http://a.test/dir/g.gif",
+         "<img srcset=\"g.gif, g.gif 2x,h.gif 3x\"><video poster=g.gif><object data='g.gif'>",
+         "<img srcset=\"parts/g%2C1%202.gif, parts/g%2C1%202.gif 2x,h.gif 3x\"><video poster=\"parts/g,1 2.gif\">"
+         "<object data='parts/g,1 2.gif'>"},
+        {"Content-Type: image/gif\r\nContent-Location: http://a.test/dir/i.gif",
+         "<p style=\"background: URL( &quot;i.gif&quot; ), url(i.gif)\"><style>@import 'i.gif';</style>",
+         "<p style=\"background: URL( &quot;parts/i.gif&quot; ), url(parts/i.gif)\"><style>@import "
+         "'parts/i.gif';</style>"},
     };
     for (auto& test : cases) {
         EXPECT_TRUE(run(archive({{page, meta + test.reference}, {test.fields, "bytes"}})));
         EXPECT_EQ(file("page.html"), meta + test.becomes);
     }
+}
+
+TEST_F(MhtmlUnpackTest, TellsLetterCaseApart) {
+    const auto picture = [](std::string name) {
+        return Part{"Content-Type: image/gif\r\nContent-Location: http://a.test/" + name, name};
+    };
+    EXPECT_TRUE(run(archive({{"Content-Type: text/html\r\nContent-Location: http://a.test/",
+                              "<img src=\"a.gif\"><img src=\"A.gif\"><img src=\"B.gif\">"},
+                             picture("A.gif"),
+                             picture("a.gif"),
+                             picture("b.gif")})));
+    EXPECT_NE(file("page.html").find("<img src=\"parts/a.gif\"><img src=\"parts/A.gif\"><img src=\"parts/b.gif\">"),
+              std::string::npos);
+    EXPECT_EQ(file("parts/a.gif") + file("parts/A.gif"), "a.gifA.gif");
 }
 
 // Chromium wrote it.
@@ -84,6 +106,10 @@ TEST_F(MhtmlUnpackTest, UnpacksWhatABrowserSaved) {
         EXPECT_NE(html.find(reference), html.npos) << reference << " is not in " << html;
     EXPECT_EQ(file("parts/dot.gif").substr(0, 6), "GIF89a");
     EXPECT_EQ(file("parts/style.css").substr(0, 17), "@charset \"utf-8\";");
+    // Its frames and styles have pictures, too.
+    EXPECT_NE(file("parts/frame.html").find("<img src=\"x.gif\">"), std::string::npos);
+    const size_t style = html.find("parts/qvContent_");
+    EXPECT_NE(file(html.substr(style, html.find('"', style) - style)).find("url(\"bg.png\")"), std::string::npos);
 }
 
 // Ours, of pages that had no address
@@ -160,7 +186,8 @@ TEST_F(MhtmlUnpackTest, DirectModeStaysInItsDirectory) {
 
 // A page with as many references as it can hold takes a moment, not hours.
 TEST_F(MhtmlUnpackTest, TakesTimeInProportion) {
-    for (std::string piece : {"src=", "src=\"", "src='src=\"", "cid:", "background = cid:a.b.c ", "="}) {
+    for (std::string piece : {"src=", "src=\"", "src='src=\"", "cid:", "background = cid:a.b.c ", "=", "srcset=\"a, ",
+                              "url(", "url(&quot;", "url(\"'", "@import '"}) {
         std::string page;
         while (page.size() < 1000000) page += piece;
         std::vector<Part> parts{{"Content-Type: text/html", page}};

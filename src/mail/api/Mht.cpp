@@ -285,10 +285,7 @@ bool ClsMht::UnpackMHTString(const XString& mht, const XString& directory, const
     if (mht.isEmpty()) return frame.finish(fail(log, "MHT String is empty"));
     log.LogDataLong("MhtStringLen", int64_t(mht.getSizeUtf8()));
     MhtmlUnpack unpack;
-    DataBuffer mime;
-    mime.appendStr(mht);
-    return frame.finish(prepareUnpack(unpack, directory, htmlFilename, partsDir, log) &&
-                        unpack.unpackMime(mime, nullptr, log));
+    return frame.finish(prepareUnpack(unpack, directory, htmlFilename, partsDir, log) && unpack.unpackText(mht, log));
 }
 
 // Settings

@@ -93,14 +93,6 @@ void appendUrlName(std::string_view name, std::string& out) {
 
 bool isHere(const XString& directory) { return directory.isEmpty() || directory.equalsUtf8("."); }
 
-bool writePartFile(const XString& path, const MimeMessage2& part, LogBase& log) {
-    DataBuffer content;
-    part.getFileContent(content);
-    int reason;
-    auto file = OutputFile::createForExtract(path, false, reason, log);
-    return file && file->writeDb(content, _qvIoParams(), log) && file->closeFile();
-}
-
 }  // namespace
 
 bool MhtmlUnpack::unpackFile(const XString& path, LogBase& log) {
@@ -112,6 +104,11 @@ bool MhtmlUnpack::unpackMime(const DataBuffer& mime, DataBuffer* html, LogBase& 
     if (mime.isEmpty()) return fail(log, "MHT is empty.");
     MimeMessage2 message;
     return message.loadMimeDb(mime, log) && unpackMessage(message, html, log);
+}
+
+bool MhtmlUnpack::unpackText(const XString& mime, LogBase& log) {
+    MimeMessage2 message;
+    return message.loadMimeText(mime, !mime.getUtf8Sb().is7bit(), log) && unpackMessage(message, nullptr, log);
 }
 
 bool MhtmlUnpack::unpackMessage(MimeMessage2& message, DataBuffer* html, LogBase& log) {
@@ -158,6 +155,23 @@ bool MhtmlUnpack::unpackMessage(MimeMessage2& message, DataBuffer* html, LogBase
     return success;
 }
 
+// Frames and style sheets have references, too.
+bool MhtmlUnpack::writePartFile(const XString& path, const MimeMessage2& part, LogBase& log) const {
+    DataBuffer content;
+    part.getFileContent(content);
+    const TextView type = part.getContentType();
+    if (m_references && (equalIgnoringCase(type, "text/css") || equalIgnoringCase(type, "text/html"))) {
+        StringBuffer location, text;
+        part.header().getMimeFieldUtf8("Content-Location", location);
+        m_references->rewritePart(content.text(), location, text);
+        content.clear();
+        content.appendSb(text);
+    }
+    int reason;
+    auto file = OutputFile::createForExtract(path, false, reason, log);
+    return file && file->writeDb(content, _qvIoParams(), log) && file->closeFile();
+}
+
 // The page as it is written, and, unless it stays as it is, names for the parts.
 void MhtmlUnpack::getPage(const MimeMessage2& html, std::vector<PartLink>& parts, DataBuffer& out, LogBase& log) {
     if (!rewriteHtml) return html.getFileContent(out);
@@ -172,11 +186,15 @@ void MhtmlUnpack::getPage(const MimeMessage2& html, std::vector<PartLink>& parts
     for (PartLink& part : parts) {
         part.filename = uniqueName(*part.part, log);
         part.url = urlOf(part.filename);
+        StringBuffer sibling;
+        ContentCoding::urlEncodeRfc3986(part.filename.data(), part.filename.size(), sibling);
+        part.siblingUrl = sibling.view();
     }
     StringBuffer location, text;
     html.header().getMimeFieldUtf8("Content-Location", location);
     log.LogDataLong("htmlSize", int64_t(html.getBodyDb().getSize()));
-    rewriteReferences(html.getBodyDb().text(), location, parts, text);
+    m_references = std::make_shared<PageReferences>(location, parts);
+    m_references->rewritePage(html.getBodyDb().text(), text);
     text.toCRLF();
     if (keepWholeDocument) return writeInItsCharset(text, out, log);
     keepBodyContent(text);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <unordered_set>
 #include <vector>
 
@@ -10,6 +11,7 @@ namespace quarvel {
 class DataBuffer;
 class LogBase;
 class MimeMessage2;
+class PageReferences;
 struct PartLink;
 
 // Makes files of a web page that came in one document, or of a mail's HTML text: one of the page, and one of each part
@@ -32,15 +34,19 @@ public:
     bool unpackFile(const XString& path, LogBase& log);
     // The page is appended to the output, if there is one.
     bool unpackMime(const DataBuffer& mime, DataBuffer* html, LogBase& log);
+    // A text that became UTF-8, whatever its parts say
+    bool unpackText(const XString& mime, LogBase& log);
     bool unpackMessage(MimeMessage2& message, DataBuffer* html, LogBase& log);
 
 private:
     void getPage(const MimeMessage2& html, std::vector<PartLink>& parts, DataBuffer& out, LogBase& log);
+    bool writePartFile(const XString& path, const MimeMessage2& part, LogBase& log) const;
     std::string uniqueName(const MimeMessage2& part, LogBase& log);
     std::string urlOf(const std::string& name) const;
     bool placeOf(const PartLink& part, XString& path, LogBase& log) const;
 
-    XString m_folder;  // of the parts
+    XString m_folder;                              // of the parts
+    std::shared_ptr<PageReferences> m_references;  // unless they stay as they are
     std::unordered_set<std::string> m_taken;
     int m_lastNumber = 0;
 };

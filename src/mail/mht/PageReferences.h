@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -14,12 +15,27 @@ class MimeMessage2;
 struct PartLink {
     const MimeMessage2* part;
     std::string filename{}, url{};
+    std::string siblingUrl{};  // by which other parts refer to it; nothing in it needs quotes
     size_t numReplaced = 0;
 };
 
-// Copies a page, and leads its references to parts elsewhere. A page calls a part by its Content-ID ("cid:…", wherever
-// that stands), or by its Content-Location in the attributes src, href and background; where both are missing, by its
-// name. Locations are relative to that of the page.
-void rewriteReferences(std::string_view html, TextView pageLocation, std::vector<PartLink>& links, StringBuffer& out);
+// Leads the references of a page, and of its frames and style sheets, to the files of its parts. A text calls a part by
+// its Content-ID ("cid:…", wherever that stands), or by its Content-Location, in attributes and styles; where both are
+// missing, a page does so by the part's name. Locations are relative to that of the text. The parts must not move while
+// this is there.
+class PageReferences {
+public:
+    PageReferences(TextView pageLocation, std::vector<PartLink>& links);
+    ~PageReferences();
+
+    void rewritePage(std::string_view html, StringBuffer& out);
+    void rewritePart(std::string_view text, TextView location, StringBuffer& out);
+
+private:
+    struct Parts;
+    class Rewriter;
+    const std::string m_page;
+    const std::unique_ptr<Parts> m_parts;
+};
 
 }  // namespace quarvel
