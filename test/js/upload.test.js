@@ -30,6 +30,7 @@ const server = (keys) => {
   };
   const tls = keys && { cert: fs.readFileSync(keys[0]), key: fs.readFileSync(keys[1]) };
   const server = (tls ? https : http).createServer(tls || {}, (request, response) => {
+    if (request.url === '/silent') return request.socket.write('HTTP/1.1 200 OK\r\n\r\nall');
     if (!request.url.startsWith('/refused')) return take(request, response);
     response.writeHead(413, { Connection: request.url === '/refused' ? 'close' : 'keep-alive' }).end('too much');
   });
@@ -105,6 +106,10 @@ test('An upload reads every kind of answer', async (t) => {
     return [upload.BlockingUpload(), upload.ResponseStatus, upload.ResponseBodyStr];
   });
   assert.deepStrictEqual(results, [[false, 201, 'made'], [true, 200, 'all work and no play'], [true, 200, 'Grüße'], [false, 0, '']]);
+
+  // A server that says no length and stays connected has said all when it says no more.
+  const silent = Object.assign(to(port, '/silent'), { Expect100Continue: false, IdleTimeoutMs: 300 });
+  assert.deepStrictEqual([silent.BlockingUpload(), silent.ResponseBodyStr], [true, 'all'], silent.LastErrorText);
 
   // A refusal stops the sending.
   const upload = to(port, '/refused');

@@ -113,7 +113,10 @@ bool ClsUpload::Run::connectToServer(const SocketParams& io, LogBase& log) {
 
     m_connection = makeRef<Socket2>();
     m_upload->m_connection.change([&](auto& connection) { connection = m_connection; });
-    return m_connection->socket2Connect(host, port, m_request.tls, settings, m_request.idleTimeoutMs, io, log);
+    if (!m_connection->socket2Connect(host, port, m_request.tls, settings, m_request.idleTimeoutMs, io, log))
+        return false;
+    m_upload->throttleConnection();  // it may have been set meanwhile
+    return true;
 }
 
 bool ClsUpload::BlockingUpload(ProgressEvent* progress) {
@@ -196,7 +199,14 @@ void ClsUpload::get_ResponseBodyStr(XString& out) const {
 
 void ClsUpload::put_BandwidthThrottleUp(int bytesPerSecond) {
     _clsTls::put_BandwidthThrottleUp(bytesPerSecond);
-    if (const Ref<Socket2> connection = m_connection.snapshot()) connection->setBandwidthThrottleUp(bytesPerSecond);
+    throttleConnection();
+}
+
+// Under the lock, so that the last of two threads brings the newest value.
+void ClsUpload::throttleConnection() {
+    m_connection.read([&](auto& connection) {
+        if (connection) connection->setBandwidthThrottleUp(get_BandwidthThrottleUp());
+    });
 }
 
 size_t ClsUpload::getHeapSize() const {

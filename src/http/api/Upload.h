@@ -87,6 +87,7 @@ private:
     }
     void add(std::vector<UploadRequest::Part> UploadRequest::*list, const XString& name, const XString& value);
     void clear(TextView method, std::vector<UploadRequest::Part> UploadRequest::*list);
+    void throttleConnection();
 
     Guarded<UploadRequest> m_request;
     Guarded<UploadAnswer> m_answer;

@@ -301,8 +301,9 @@ bool UploadExchange::fetchResponseData(Socket2& connection, const HttpResponseHe
         if (log.isVerbose()) log.LogInfo("Reading chunked response...");
         return fetchChunks(connection, reader, body, io, log);
     }
+    // A server that stays connected says by its silence that this was all.
     if (!header.hasContentLength)
-        return reader.readNToOutput(UINT64_MAX, body, ReadN::upToClose, timeoutMs, io, log) ||
+        return reader.readNToOutput(UINT64_MAX, body, ReadN::upToClose, timeoutMs, io, log) || io.hasOnlyTimedOut() ||
                fail(log, "Failed to read response data");
     if (header.contentLength == 0) return true;
     log.LogDataInt64("contentLength", int64_t(header.contentLength));

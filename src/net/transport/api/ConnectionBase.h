@@ -66,14 +66,17 @@ public:
     virtual void put_SoRcvBuf(int size);  // 0: the system's own size
     virtual void put_SoSndBuf(int size);
     virtual void put_TcpNoDelay(bool on) { set(&ConnectionSettings::tcpNoDelay, on); }
-    virtual void put_BandwidthThrottleUp(int bytesPerSecond) { set(&ConnectionSettings::throttleUp, bytesPerSecond); }
+    // They hold for tasks that were made before, too, as for those at work.
+    virtual void put_BandwidthThrottleUp(int bytesPerSecond) {
+        m_settings.learn([&](auto& all) { all.throttleUp = bytesPerSecond; });
+    }
     virtual void put_BandwidthThrottleDown(int bytesPerSecond) {
-        set(&ConnectionSettings::throttleDown, bytesPerSecond);
+        m_settings.learn([&](auto& all) { all.throttleDown = bytesPerSecond; });
     }
 
     // What a call works with
     virtual ConnectionSettings settings() const { return m_settings.snapshot(); }
-    // What it found: why it could not connect, the version of TLS, the system's proxy.
+    // What it found: why it could not connect, the version of TLS.
     virtual void takeFindings(const SocketParams& io);
 
 protected:
