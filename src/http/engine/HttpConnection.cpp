@@ -48,9 +48,9 @@ bool HttpConnectionRc::openHttpConnection(const HttpControl& options, const Conn
     m_lost = m_isFresh = false;
     m_timeoutMs = options.readTimeoutMs;
     const Ref<Socket2> existing = m_socket.getSocket2();
-    // What waits there already belongs to no request. Over TLS it may be a word between the two ends.
+    // What waits there already belongs to no request.
     const bool isQuiet =
-        existing && !existing->rumGetBuffer()->getViewSize() && (way.tls || !existing->waitReadable(pollOnce, io, log));
+        existing && !existing->rumGetBuffer()->getViewSize() && !existing->waitReadable(pollOnce, io, log);
     io.initFlags();
     if (isQuiet && !m_unfinished && m_socket.isReadyToWrite(io, log)) {
         log.LogInfo("Using existing connection.");

@@ -247,7 +247,7 @@ bool SChannelQuarvel::waitReadable(uint32_t timeoutMs, const SocketParams& io, L
         m_surplus.appendDb(arrived);
         m_receiving.leaveCriticalSection();
         if (!received && !io.hasOnlyTimedOut()) return true;  // the next receive says what is wrong
-        if (!arrived.isEmpty()) continue;
+        if (!arrived.isEmpty() || m_protocol.isCloseNotifyReceived()) continue;
         const uint32_t waited = ProgressMonitor::clock() - start;
         if (timeoutMs == pollOnce || (timeoutMs && waited >= timeoutMs)) return (io.setTimedOut(), false);
         if (timeoutMs) left = timeoutMs - waited;

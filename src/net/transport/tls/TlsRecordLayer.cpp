@@ -71,7 +71,10 @@ void TlsRecordLayer::takeApplicationData(DataBuffer& out) {
 // What a time-out cuts off waits in the record for its rest.
 bool TlsRecordLayer::readUpTo(size_t size, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     const size_t before = m_record.getSize();
-    return before >= size || m_endpoint.readNBytes(size - before, m_record, timeoutMs, io, log);
+    if (before >= size || m_endpoint.readNBytes(size - before, m_record, timeoutMs, io, log)) return true;
+    // Many peers end without a word, but none in the middle of one.
+    if (io.found.closed && !m_record.isEmpty()) io.found.fatal = true;
+    return false;
 }
 
 // A server of another protocol greets in plain text. Its first byte tells, so nobody waits for a record that the next
