@@ -270,6 +270,26 @@ TEST_F(HttpRoadTest, GivesNobodyThePagesOfOthers) {
     EXPECT_EQ(ask("private"), "200 page 6");
     EXPECT_EQ(ask("a/Cookie"), "200 page 7");
     EXPECT_EQ(ask("a/Cookie"), "200 page 8");
+
+    // Who asks stands in cookies, too, and in fields that this module knows nothing of.
+    int page = 8;
+    const std::string first = "200 page 3";
+    for (const char* name : {"Cookie", "X-Api-Key"}) {
+        options.defaultHeaders.replaceMimeFieldUtf8(name, "joe", log);
+        EXPECT_EQ(ask("a"), "200 page " + std::to_string(++page)) << name;
+        EXPECT_EQ(ask("b"), "200 page " + std::to_string(++page)) << name;
+        options.defaultHeaders.removeMimeField(name, true);
+        EXPECT_EQ(ask("a"), first);
+    }
+    options.setMimicIE(true);
+    EXPECT_EQ(ask("a"), first);
+    EXPECT_EQ(ask("b"), "200 page 13");
+    options.cookieDir.setString("memory");
+    EXPECT_EQ(ask("a"), first);
+    get(to(302, server.url("/")));  // leaves a cookie
+    EXPECT_EQ(ask("a"), "200 page 14");
+    options.allowCookieResponseCaching = true;
+    EXPECT_EQ(ask("a"), first);
 }
 
 TEST_F(HttpRoadTest, TellsHowFarItIs) {

@@ -1,10 +1,24 @@
 #include "http/engine/HttpControl.h"
 
+#include <algorithm>
+
 #include "core/LogBase.h"
 #include "text/ContentCoding.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
+
+namespace {
+
+// Whether a field says what a program can read or already has, and not who asks. Any other may be a key.
+bool isImpersonal(const StringBuffer& name) {
+    constexpr const char* names[] = {"Accept",        "User-Agent", "Referer", "Upgrade-Insecure-Requests",
+                                     "Cache-Control", "Connection", "Pragma",  "DNT"};
+    return name.beginsWithNoCase("Accept-") || name.beginsWithNoCase("If-") ||
+           std::ranges::any_of(names, [&](const char* each) { return name.equalsNoCase(each); });
+}
+
+}  // namespace
 
 HttpControl::HttpControl() : memoryCookies(makeRef<MemoryCookies>()), cache(makeRef<DiskCache>()) {
     LogNull log;
@@ -44,8 +58,13 @@ void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
 }
 
 bool HttpControl::isPersonalFor(TextView host) const {
-    return defaultHeaders.hasField("Authorization") || !authToken.isEmpty() || authMethod.equals("oauth1") ||
-           (!login.isEmpty() && loginIsFor(host));
+    if (!authToken.isEmpty() || authMethod.equals("oauth1") || (!login.isEmpty() && loginIsFor(host))) return true;
+    StringBuffer name;
+    for (int i = 0; name.clear(), defaultHeaders.getFieldNameByIndex(i, name); ++i) {
+        const bool isCookie = name.equalsNoCase("Cookie");
+        if (isCookie ? !allowCookieResponseCaching : !isImpersonal(name)) return true;
+    }
+    return false;
 }
 
 // False when the browser is not to be played any more.
@@ -89,7 +108,7 @@ void HttpControl::setMimicIE(bool mimic) {
              "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,image/apng,*/*;q=0.8,"
              "application/signed-exchange;v=b3;q=0.9");
     allowGzip = true;
-    addField("Accept-Encoding", "gzip, deflate");
+    addField("Accept-Encoding", "gzip");  // the only one that is undone here
     addField("Accept-Language", "en-US,en;q=0.9");
 }
 

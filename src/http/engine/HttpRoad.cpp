@@ -19,7 +19,7 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
                    HttpResult& result) {
     const bool isQuick = m_kind == Kind::quick;
     const int mostPasses = isQuick ? 20 : 60;
-    const bool readsCache = page && m_options.cacheControl.fetchFromCache && asked.verb().equals("GET");
+    const bool usesCache = page && m_options.cache && m_options.cache->getNumRoots() && asked.verb().equals("GET");
     m_route = start;
     for (int pass = 1;; ++pass) {
         result.clearResponse();
@@ -29,15 +29,16 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
             m_log.LogDataUint32("maxUrlLen", m_options.maxUrlLen);
             return fail(m_log, "URL is longer than the maximum allowed length.");
         }
-        const bool isPersonal = m_options.isPersonalFor(m_route.host) || (m_route.tls && m_settings.tls.clientChain);
-        m_hit = readsCache && !isPersonal ? m_cache.checkHttpCache(url, m_options, m_log) : HttpPageCache::Hit::none;
+        const bool isForAll = usesCache && !isPersonal(url);
+        m_hit = isForAll && m_options.cacheControl.fetchFromCache ? m_cache.checkHttpCache(url, m_options, m_log)
+                                                                  : HttpPageCache::Hit::none;
         if (m_hit == HttpPageCache::Hit::fresh) {
             if (m_io.monitor()) m_io.monitor()->progressInfo("HttpCacheHit", "Returning page from cache.");
             m_cache.useStored(result, *page, m_log);
             return true;
         }
         if (!m_connection) {
-            m_route.findProxy(m_settings, m_io, m_log);
+            m_route.findProxy(m_settings, m_log);
             m_connection = m_pool.findAddHttpConn({m_route, m_options, m_settings, m_log}, m_log);
         }
         const bool success = result.isWhole = exchange(asked, target, result);
@@ -56,8 +57,9 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
             m_cache.confirm(url, result, *page, m_options, m_log);
         else if (isRedirect(status))
             next = followRedirect(asked, result);
-        else if (page && m_options.cacheControl.updateCache && asked.verb().equals("GET") && !m_options.resumePoint &&
-                 !isPersonal && (!result.response.hasField("Set-Cookie") || m_options.allowCookieResponseCaching))
+        else if (isForAll && m_options.cacheControl.updateCache && !m_options.resumePoint &&
+                 (m_options.allowCookieResponseCaching ||
+                  !(result.response.hasField("Set-Cookie") || result.requestHeader.containsNoCase("\r\nCookie:"))))
             HttpPageCache::updateCache(url, result, *page, m_options, m_log);
 
         if (next == Next::failed) {
@@ -67,6 +69,18 @@ bool HttpRoad::run(const HttpRoute& start, HttpAsked& asked, HttpBodyTarget& tar
         if (next == Next::done) return true;
         if (pass == mostPasses) return fail(m_log, "The request leads from one answer to the next without an end.");
     }
+}
+
+// What comes back may be for one user alone.
+bool HttpRoad::isPersonal(TextView url) const {
+    if (m_options.isPersonalFor(m_route.host) || (m_route.tls && m_settings.tls.clientChain)) return true;
+    if (m_options.allowCookieResponseCaching) return false;
+    LogNull quiet;
+    UrlObject parts;
+    StringBuffer cookies;
+    if (parts.urlObject_loadUrl(url, quiet))
+        HttpRequestBuilder::addCookies(m_route, parts.path, cookies, m_options, nullptr, quiet);
+    return !cookies.isEmpty();
 }
 
 HttpRoad::Next HttpRoad::afterFailure(HttpResult& result) {

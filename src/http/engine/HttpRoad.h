@@ -53,6 +53,7 @@ private:
     void tellEvent(void (ProgressEvent::*begin)());
     bool tellEnd(void (ProgressEvent::*end)(bool), bool success);
 
+    bool isPersonal(TextView url) const;
     Next afterFailure(HttpResult& result);
     Next answerProxy(HttpResult& result);
     Next answerLogin(HttpAsked& asked, const HttpResult& result);
