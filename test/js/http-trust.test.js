@@ -159,6 +159,13 @@ test('a TLS session goes on with the client certificate that it began with, or n
   assert.deepEqual([known(), known()], [['New', 'Client certificate'], ['Reused', 'Client certificate']]);
   assert.equal(http.SetSslClientCert(new Cert()), false);
   assert.deepEqual(known(), ['New', 'no client certificate']);
+
+  // What comes along with a client's certificate vouches for no server.
+  const files = ['client.pem', 'client.key', 'root.pem'].map((name) => fs.readFileSync(certificate(name), 'utf8'));
+  http.RequireSslCertVerify = true;
+  assert.ok(http.SetSslClientCertPem(files.join(''), ''), http.LastErrorText);
+  assert.equal(http.QuickGetStr(`https://localhost:${port}/`), null);
+  assert.equal(http.ConnectFailReason, 106);
 });
 
 test('a sign-in to SharePoint leaves a cookie for later requests', async (t) => {

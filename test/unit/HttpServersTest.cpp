@@ -6,6 +6,7 @@
 #include "HttpFixture.h"
 #include "Program.h"
 #include "crypto/asn1/PemBlocks.h"
+#include "pki/x509/TrustedRootList.h"
 
 using namespace quarvel;
 
@@ -137,7 +138,8 @@ TEST_F(HttpServersTest, TlsServersAreCheckedDirectlyAndThroughAProxy) {
     DataBuffer root;
     ASSERT_TRUE(root.loadFileUtf8(certificates + "root.pem", quiet));
     PemCoder pem(root.text());
-    ASSERT_TRUE(pem.next(quiet) && settings.certs->addCertDer(pem.der.bytes(), quiet));
+    ASSERT_TRUE(pem.next(quiet));
+    addTrustedRoot(Certificate::createFromDer(pem.der.bytes(), quiet), quiet);
     EXPECT_EQ(get(url), "200 /a");
 
     const ServerProgram proxy([&](int port) {

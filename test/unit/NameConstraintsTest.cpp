@@ -7,6 +7,7 @@
 #include "pki/x509/CertificateFile.h"
 #include "pki/x509/NameConstraints.h"
 #include "pki/x509/SystemCerts.h"
+#include "pki/x509/TrustedRootList.h"
 
 using namespace quarvel;
 
@@ -121,18 +122,20 @@ TEST_F(NameConstraintsTest, KeepAuthoritiesToTheirNames) {
         {"", "/CN=x", "1.2.3.4=critical,DER:0500"},
         {"", "/CN=x", "certificatePolicies=critical,1.2.3\nextendedKeyUsage=critical,serverAuth"},
     };
-    for (const char* name : {"ca.key", "leaf.key"})
+    const auto makeKey = [&](const char* name) {
         openssl(std::string("ecparam -name prime256v1 -genkey -noout -out ") + name);
+    };
+    makeKey("leaf.key");
     int numGood = 0;
     for (const Case& each : cases) {
         SCOPED_TRACE(std::string(each.authority) + " | " + each.subject + " | " + each.certificate);
+        makeKey("ca.key");  // those of before stay trusted
         issue(each.authority, each.subject, each.certificate);
         const auto authority = readCertificate("ca.pem"), leaf = readCertificate("leaf.pem");
         ASSERT_TRUE(authority && leaf);
-        const auto store = makeRef<SystemCerts>();
-        store->addCertificate(authority, log);
+        addTrustedRoot(authority, log);
         TlsCertificateList received{leaf->x509()};
-        const bool trusted = validateServerCerts(received, store.get(), log);
+        const bool trusted = validateServerCerts(received, nullptr, log);
         const bool judged =
             runProgram("openssl verify -CAfile " + folder + "ca.pem " + folder + "leaf.pem").ends_with("OK\n");
         EXPECT_EQ(trusted, judged && !each.isStricter);

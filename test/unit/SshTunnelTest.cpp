@@ -10,6 +10,7 @@
 #include "core/Logger.h"
 #include "crypto/pk/KeyHolder.h"
 #include "net/conn/Socket2.h"
+#include "pki/x509/TrustedRootList.h"
 #include "ssh/client/TunnelServer.h"
 #include "ssh/transport/SshCarrier.h"
 #include "ssh/transport/SshLogin.h"
@@ -102,8 +103,7 @@ TEST_F(SshTunnelTest, CarriesConnectionsAsTcpDoes) {
         return {"openssl", "s_server",           "-www", "-accept",           "127.0.0.1:" + std::to_string(port),
                 "-cert",   files + "server.pem", "-key", files + "server.key"};
     });
-    settings.certs = makeRef<SystemCerts>();
-    settings.certs->addCertificate(tls_pair::loadChain("root")->getCertificate(0), log);
+    addTrustedRoot(tls_pair::loadChain("root")->getCertificate(0), log);
     ASSERT_TRUE(first->socket2Connect("localhost", secure.port, true, settings, 20000, io, log)) << errorsOf(log);
     DataBuffer page;
     EXPECT_TRUE(first->sendFewBytes("GET / HTTP/1.0\r\n\r\n", 20000, io, log));

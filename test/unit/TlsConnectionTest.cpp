@@ -5,6 +5,7 @@
 #include "TlsPair.h"
 #include "core/Logger.h"
 #include "net/conn/Socket2.h"
+#include "pki/x509/TrustedRootList.h"
 
 using namespace tls_pair;
 
@@ -14,8 +15,7 @@ namespace {
 struct TlsConnection : testing::Test {
     TlsConnection() {
         LogNull log;
-        settings.certs = makeRef<SystemCerts>();
-        settings.certs->addCertificate(loadChain("root")->getCertificate(0), log);
+        addTrustedRoot(loadChain("root")->getCertificate(0), log);
         EXPECT_TRUE(listener->listenOnPort(port, 5, {}, io, log));
     }
     // What the server does with the next caller.

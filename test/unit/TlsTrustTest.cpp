@@ -33,11 +33,12 @@ struct Case {
     const char* refusal;  // null where the chain is good
 };
 
-// What stands under "root" is trusted here, and nothing else.
+// What stands under "root" is trusted here, and nothing else: what came with a client's own certificate builds chains.
 TEST(TlsTrust, FollowsOnePathToATrustedRoot) {
     LogNull quiet;
+    addTrustedRoot(Certificate::createFromX509(read(root)), quiet);
     const auto store = makeRef<SystemCerts>();
-    store->addCertDer(root.der().bytes(), quiet);
+    store->addCertDer(strangeRoot.der().bytes(), quiet);
     const Case cases[] = {
         {"whole chain", {leaf, middle, root}, nullptr},
         {"root not sent", {leaf, middle}, nullptr},
@@ -104,7 +105,7 @@ TEST(TlsTrust, SettingsDecideWhichRootsCount) {
     auto passes = [&](bool trustSystem, bool rejectSelfSigned) {
         trustedRootSettings().change([&](auto& settings) { settings = {rejectSelfSigned, trustSystem}; });
         TlsCertificateList certificates = received;
-        const bool success = validateServerCerts(certificates, store.get(), log);
+        const bool success = validateClientCerts(certificates, {}, store.get(), log);
         trustedRootSettings().change([](auto& settings) { settings = {}; });
         return success;
     };

@@ -315,7 +315,7 @@ private:
     Ref<ClsHttpResponse> quickRequestResponse(const char* method, const XString& verb, const XString& url,
                                               ProgressEvent* progress);
     bool namesContentEncoding() const;
-    // For certificates of strangers: those in the object's own store are trusted.
+    // For certificates of strangers: they have no place in the object's own store.
     Ref<SystemCerts> copyOfStore(LogBase& log) const;
 
     // The names that SetRequestHeader was given, and whether Content-Encoding was removed. Both change with m_options,

@@ -66,8 +66,10 @@ private:
     bool isTrusted(const QuarvelX509& certificate) const {
         if (isTrustedRoot(certificate)) return true;
         if (!certificate.isSelfSigned() || !m_settings.trustSystemCaRoots) return false;
-        return systemRoots(m_log).contains(certificate) ||
-               std::ranges::any_of(m_own, [&](auto& own) { return isSame(*own->x509(), certificate); });
+        if (systemRoots(m_log).contains(certificate)) return true;
+        // What a partner sent along with a client's certificate vouches for no server. A server of ours knows its own
+        // authority, which the application has named to its clients.
+        return !m_isServer && std::ranges::any_of(m_own, [&](auto& own) { return isSame(*own->x509(), certificate); });
     }
 
     static bool usesBrokenDigest(const QuarvelX509& certificate) {
