@@ -53,6 +53,11 @@ void walk(const std::function<bool(std::string_view key, std::string_view name, 
 
 }  // namespace
 
+std::string environmentVariable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
 std::string settingsFolder() {
     const char* folder = std::getenv("XDG_CONFIG_HOME");
     return (folder && *folder ? folder : homeDirectory() + "/.config") + "/quarvel";

@@ -4,7 +4,6 @@
 
 #include "TempFolder.h"
 #include "TestCertificate.h"
-#include "net/transport/SocketParams.h"
 #include "pki/api/Cert.h"
 
 using namespace quarvel;
@@ -65,21 +64,29 @@ TEST_F(ConnectionBase, UsesTheSystemsProxyWhenAsked) {
           "[CURRENT_USER/Software/Microsoft/Windows/CurrentVersion/Internet Settings]\n"
           "ProxyServer = http=plain.test:3128;https=secure.test\nProxyEnable = 1\n");
     setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
-    StringBuffer host;
-    int port = 0;
-    SocketParams io;
-    client->settings().httpProxy.getHttpProxy(false, host, port, io, log);
-    EXPECT_EQ(host.view(), "");
+    const auto onWayTo = [&](const char* host, bool tls) {
+        ConnectionSettings::HttpProxy ofSystem;
+        const auto& proxy = client->settings().httpProxy.onWayTo(host, tls, ofSystem, log);
+        return std::string(proxy.username.getUtf8Sb().view()) + "@" + proxy.hostname.getUtf8() + ":" +
+               std::to_string(proxy.port);
+    };
+    EXPECT_EQ(onWayTo("a.test", false), "@:80");
     client->put_UseIEProxy(true);
-    client->settings().httpProxy.getHttpProxy(true, host, port, io, log);
-    EXPECT_EQ(host.view(), "secure.test");
-    client->settings().httpProxy.getHttpProxy(false, host, port, io, log);
-    unsetenv("XDG_CONFIG_HOME");
-    EXPECT_EQ(host.view(), "plain.test");
-    EXPECT_EQ(port, 3128);
-    client->takeFindings(io);
-    EXPECT_EQ(textOf(&_clsTcp::get_HttpProxyHostname), "plain.test");
-    EXPECT_EQ(client->get_HttpProxyPort(), 3128);
+    EXPECT_EQ(onWayTo("a.test", true), "@secure.test:80");
+    EXPECT_EQ(onWayTo("a.test", false), "@plain.test:3128");
+
+    // Where nobody has written such a file, the environment says it.
+    write("quarvel/settings", "");
+    setenv("http_proxy", "http://me%40here:secret@first.test:8080/", 1);
+    setenv("HTTPS_PROXY", "second.test:8081", 1);
+    setenv("no_proxy", "inside.test, 10.0.0.0/8,[::1]", 1);
+    EXPECT_EQ(onWayTo("a.test", false), "me@here@first.test:8080");
+    EXPECT_EQ(onWayTo("a.test", true), "@second.test:8081");
+    for (const char* host : {"inside.test", "www.INSIDE.test.", "10.1.2.3", "::1"})
+        EXPECT_EQ(onWayTo(host, false), "@:80") << host;
+    for (const char* host : {"notinside.test", "11.1.2.3", "::2"}) EXPECT_NE(onWayTo(host, false), "@:80") << host;
+    for (const char* name : {"XDG_CONFIG_HOME", "http_proxy", "HTTPS_PROXY", "no_proxy"}) unsetenv(name);
+    EXPECT_EQ(textOf(&_clsTcp::get_HttpProxyHostname), "");
 }
 
 TEST_F(ConnectionBase, PresentsACertificateWithItsAuthorities) {

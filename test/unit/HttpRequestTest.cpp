@@ -135,13 +135,13 @@ TEST(HttpRequest, AsksAProxyForTheWholeUrl) {
     settings.httpProxy.authMethod.setFromUtf8("Basic");
     settings.httpProxy.forPlainHttp = true;
     HttpRoute route("h.test", 8080, false, false);
-    route.findProxy(settings, SocketParams(), log);
+    route.findProxy(settings, log);
     EXPECT_EQ(written(request("GET", "/x"), {}, false, "", route),
               "GET http://h.test:8080/x HTTP/1.1\r\nHost: h.test:8080\r\nProxy-Authorization: Basic dTpw\r\n\r\n");
     for (bool tls : {true, false}) {
         settings.httpProxy.authMethod.setFromUtf8(tls ? "" : "NTLM");
         HttpRoute tunnel("h.test", 80, tls, false);
-        tunnel.findProxy(settings, SocketParams(), log);
+        tunnel.findProxy(settings, log);
         EXPECT_TRUE(tunnel.tunnel);
         EXPECT_EQ(written(request("GET"), {}, false, "", tunnel), "GET / HTTP/1.1\r\nHost: h.test\r\n\r\n");
     }

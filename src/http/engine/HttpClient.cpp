@@ -70,7 +70,7 @@ bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, Htt
     if (options.renderOnly) {
         RenderedRequest request;
         HttpRoute route(parts);
-        route.findProxy(settings, io, log);
+        route.findProxy(settings, log);
         if (!asked.prepare(route, {}, request, own, io.monitor(), log)) return false;
         result.requestHeader.takeSb(request.startLine);
         return true;

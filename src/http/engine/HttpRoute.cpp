@@ -1,6 +1,5 @@
 #include "http/engine/HttpRoute.h"
 
-#include "net/transport/SocketParams.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -18,9 +17,11 @@ HttpRoute::HttpRoute(TextView hostName, int portNumber, bool withTls, bool isIpv
 
 HttpRoute::HttpRoute(const UrlObject& url) : host(url.host), port(url.port), tls(url.tls), ipv6(url.ipv6) {}
 
-void HttpRoute::findProxy(const ConnectionSettings& settings, const SocketParams& io, LogBase& log) {
-    const auto& proxy = settings.httpProxy;
-    proxy.getHttpProxy(tls, proxyHost, proxyPort, io, log);
+void HttpRoute::findProxy(const ConnectionSettings& settings, LogBase& log) {
+    ConnectionSettings::HttpProxy ofSystem;
+    const auto& proxy = settings.httpProxy.onWayTo(host, tls, ofSystem, log);
+    proxyHost.setString(proxy.hostname);
+    proxyPort = proxy.port;
     const bool needsTunnel = tls || proxy.isHttpProxyChallengeAuth() || !proxy.forPlainHttp;
     tunnel = !proxyHost.isEmpty() && needsTunnel && !proxy.directTls;
     if (proxy.directTls && !proxy.forPlainHttp) proxyHost.clear();

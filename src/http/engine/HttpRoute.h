@@ -24,7 +24,7 @@ struct HttpRoute {
     HttpRoute() = default;
     HttpRoute(TextView hostName, int portNumber, bool withTls, bool isIpv6);
     explicit HttpRoute(const UrlObject& url);
-    void findProxy(const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    void findProxy(const ConnectionSettings& settings, LogBase& log);
 
     bool asksProxy() const { return !proxyHost.isEmpty() && !tunnel; }
     // "https://host:port", without what is usual.

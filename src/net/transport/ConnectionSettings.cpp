@@ -1,7 +1,6 @@
 #include "net/transport/ConnectionSettings.h"
 
-#include "io/SystemSettings.h"
-#include "net/transport/SocketParams.h"
+#include "net/transport/SystemProxy.h"
 
 namespace quarvel {
 
@@ -19,26 +18,13 @@ void ConnectionSettings::HttpProxy::setHttpProxyFromText(TextView text) {
     port = given > 0 ? given : 80;
 }
 
-void ConnectionSettings::HttpProxy::getHttpProxy(bool tls, StringBuffer& host, int& proxyPort, const SocketParams& io,
-                                                 LogBase& log) const {
-    host.setString(hostname);
-    proxyPort = port;
-    if (!host.isEmpty() || !useSystemProxy) return;
-    LogContextExitor context(log, "GetIEProxySetting");
-    StringBuffer found;
-    bool enabled = false;
-    const bool read = readIeProxy(tls ? "https" : "http", found, enabled, log);
-    if (log.isVerbose()) {
-        log.LogDataSb("IE_Proxy", found);
-        log.LogDataBool("IE_ProxyEnabled", enabled);
-    }
-    if (!read || !enabled || found.isEmpty()) return;
-    HttpProxy system;
-    system.setHttpProxyFromText(found);
-    host.setString(system.hostname);
-    proxyPort = system.port;
-    io.found.systemProxyHost = system.hostname;
-    io.found.systemProxyPort = system.port;
+const ConnectionSettings::HttpProxy& ConnectionSettings::HttpProxy::onWayTo(TextView host, bool tls,
+                                                                            HttpProxy& ofSystem, LogBase& log) const {
+    if (!hostname.isEmpty() || !useSystemProxy) return *this;
+    ofSystem = *this;
+    ofSystem.useSystemProxy = false;
+    findSystemProxy(host, tls, ofSystem, log);
+    return ofSystem;
 }
 
 bool ConnectionSettings::Tls::checkMinRsaKeySize(uint32_t keyBits, LogBase& log) const {

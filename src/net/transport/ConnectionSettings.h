@@ -32,9 +32,9 @@ struct ConnectionSettings {
         bool isHttpProxyChallengeAuth() const;
         // "host:port", or a host alone, whose port is 80.
         void setHttpProxyFromText(TextView text);
-        // The proxy to use for http or https: that of the application, else the system's where it is to be used, which
-        // then also stands in the findings. No proxy is an empty host.
-        void getHttpProxy(bool tls, StringBuffer& host, int& port, const SocketParams& io, LogBase& log) const;
+        // The proxy on the way to a host: this one, or, where it has no name and the system's is to be used, that one,
+        // which then stands in the second argument. No proxy has no name.
+        const HttpProxy& onWayTo(TextView host, bool tls, HttpProxy& ofSystem, LogBase& log) const;
     } httpProxy;
 
     // As read by the application. The socket has them only when the application has set them: else the system tunes

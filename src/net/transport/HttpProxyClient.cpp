@@ -107,7 +107,8 @@ bool ProxyTunnel::open(TextView host, int port, bool tls) {
     LogContextExitor context(m_log, "httpProxyConnect");
     m_io.initFlags();
     const auto& proxy = m_settings.httpProxy;
-    proxy.getHttpProxy(tls, m_proxyHost, m_proxyPort, m_io, m_log);
+    m_proxyHost.setString(proxy.hostname);
+    m_proxyPort = proxy.port;
     m_method.setString(proxy.authMethod);
     m_method.trim();
     m_log.LogDataSb("proxyHostname", m_proxyHost);

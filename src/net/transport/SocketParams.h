@@ -63,8 +63,6 @@ struct SocketFindings {
 
     // What the object's settings take over when the call is done; empty is nothing new.
     XString tlsVersion, tlsCipherSuite;
-    XString systemProxyHost;
-    int systemProxyPort = 0;
     XString proxyAuthMethod;  // that an HTTP proxy asked for
 };
 

@@ -53,12 +53,8 @@ void _clsTcp::put_SoSndBuf(int size) {
 
 void _clsTcp::takeFindings(const SocketParams& io) {
     if (io.found.triedToConnect) m_connectFailReason = io.found.connectFailReason;
-    m_settings.change([&](auto& all) {
-        if (!io.found.proxyAuthMethod.isEmpty()) all.httpProxy.authMethod = io.found.proxyAuthMethod;
-        if (io.found.systemProxyHost.isEmpty()) return;
-        all.httpProxy.hostname = io.found.systemProxyHost;
-        all.httpProxy.port = io.found.systemProxyPort;
-    });
+    if (io.found.proxyAuthMethod.isEmpty()) return;
+    m_settings.change([&](auto& all) { all.httpProxy.authMethod = io.found.proxyAuthMethod; });
 }
 
 void _clsTls::put_SslAllowedCiphers(const XString& ciphers) {
