@@ -11,7 +11,8 @@ bool allowsOnlyTls13(int protocol) { return tlsVersionRange(protocol).lowest == 
 }  // namespace
 
 _qvFtp2::~_qvFtp2() {
-    if (const Ref<Socket2> connection = controlConnection()) connection->sockCloseNoLog(Socket2::Closing::quick, 100);
+    if (const Ref<Socket2> connection = controlConnection())
+        connection->sockCloseNoLog(Socket2::Closing::quick, pollOnce);
     closeListener();
 }
 

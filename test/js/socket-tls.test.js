@@ -110,7 +110,9 @@ test('a certificate that was only looked at is not trusted from then on', async 
 });
 
 test('a server shows its certificate and asks for one', async (t) => {
-  const listener = made();
+  const listener = made(), keyless = new Cert();
+  assert.ok(keyless.LoadPem(fs.readFileSync(certificate('server.pem'), 'utf8')));
+  assert.equal(listener.InitSslServer(keyless), false);
   ok(listener, listener.AddSslAcceptableClientCaDn(' C=AT, O=Quarvel Tests, CN=Test Root '));
   ok(listener, listener.InitSslServer(identity('server')));
   ok(listener, listener.BindAndListen(0, 5));
@@ -259,14 +261,15 @@ test('a peer that never goes on holds up nobody', async (t) => {
   assert.equal((await sending).TaskSuccess, false);
 
   // One that says a byte now and then
-  const listener = made({ MaxReadIdleMs: 1000 });
+  const listener = made({ MaxReadIdleMs: 0 }), start = Date.now();
   ok(listener, listener.InitSslServer(identity('server')));
   ok(listener, listener.BindAndListen(0, 5));
-  const accepting = run(listener.AcceptNextConnectionAsync(5000));
+  const accepting = run(listener.AcceptNextConnectionAsync(1000));
   const slow = net.connect(listener.ListenPort, '127.0.0.1').on('error', () => {});
   slow.write(Buffer.from([22, 3, 1, 0x40, 0]));
   const timer = setInterval(() => slow.write('x'), 200);
   assert.equal((await accepting).TaskSuccess, false);
+  assert.ok(Date.now() - start < 10000);
   clearInterval(timer);
   slow.destroy();
 });

@@ -281,3 +281,12 @@ TEST_F(SmtpSessionTest, FitsPortAndTlsToEachOther) {
             << each.host << each.port;
     }
 }
+
+// The collector of garbage drops it, and the whole program waits for that one.
+TEST(SmtpSessions, TakeLeaveWithoutWaitingForTheAnswer) {
+    const auto silent = makeRef<ScriptedCarrier>();
+    const auto start = std::chrono::steady_clock::now();
+    SmtpConnImpl(makeRef<Socket2>(silent));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_EQ(silent->sent, "QUIT\r\n");
+}

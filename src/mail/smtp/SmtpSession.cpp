@@ -46,13 +46,12 @@ void logProviderHints(int code, const StringBuffer& lastLine, LogBase& log) {
 
 SmtpConnImpl::SmtpConnImpl(Ref<Socket2> connection) : m_connection(std::move(connection)), m_talk(m_connection, this) {}
 
+// The collector of garbage waits for no answer.
 SmtpConnImpl::~SmtpConnImpl() {
-    constexpr uint32_t farewellMs = 1000;
     if (!isConnected()) return;
     LogNull quiet;
-    m_talk.setTimeoutMs(farewellMs);
-    sendQuit(SocketParams(), quiet);
-    closeSmtpSocket();
+    m_talk.setTimeoutMs(pollOnce);
+    if (m_talk.send("QUIT", SocketParams(), quiet)) m_connection->sockCloseNoLog(Socket2::Closing::quick, pollOnce);
 }
 
 bool SmtpConnImpl::isConnected() const {

@@ -88,7 +88,7 @@ public:
     // long; an abortive close does neither.
     enum class Closing { clean, quick, abortive };
     void sockClose(Closing how, uint32_t waitMs, ProgressMonitor* monitor, LogBase& log);
-    // The same without a word in any log, and within 100 ms.
+    // The same without a word in any log, and within 100 ms; with pollOnce nobody waits.
     void sockCloseNoLog(Closing how, uint32_t waitMs, ProgressMonitor* monitor = nullptr);
 
     // Receiving. What the read-until-match readers read ahead waits in the receive buffer (rumGetBuffer); the reads

@@ -38,11 +38,14 @@ bool Socket2::connectAsSet(TextView host, int port, bool tls, const ConnectionSe
     if (settings.socks.version == 4) return connectThrough(socks4, host, port, tls, settings, io, log);
     if (settings.socks.version == 5) return connectThrough(socks5, host, port, tls, settings, io, log);
 
-    const ConnectionSettings::HttpProxy& proxy = settings.httpProxy;
-    StringBuffer proxyHost;
-    int proxyPort = 0;
-    proxy.getHttpProxy(tls, proxyHost, proxyPort, io, log);
-    if (proxyHost.isEmpty() || proxyPort == 0) return connect2(host, port, tls, settings, io, log);
+    ConnectionSettings::HttpProxy ofSystem;
+    const ConnectionSettings::HttpProxy& proxy = settings.httpProxy.onWayTo(host, tls, ofSystem, log);
+    if (!proxy.hasHttpProxy()) return connect2(host, port, tls, settings, io, log);
+    if (&proxy == &ofSystem) {
+        ConnectionSettings throughIt = settings;
+        throughIt.httpProxy = ofSystem;
+        return connectAsSet(host, port, tls, throughIt, io, log);
+    }
     // A proxy takes plain HTTP as it is, but a login that is a conversation needs a connection of its own.
     const bool asItIs = !tls && proxy.forPlainHttp && !proxy.isHttpProxyChallengeAuth();
     if (!asItIs && !proxy.directTls) return connectThrough(httpConnect, host, port, tls, settings, io, log);
@@ -50,7 +53,7 @@ bool Socket2::connectAsSet(TextView host, int port, bool tls, const ConnectionSe
     if (log.isVerbose()) log.LogInfo("Using HTTP proxy without CONNECT...");
     ConnectionSettings toProxy = settings;
     if (tls) toProxy.tls.sniHostname.setFromUtf8(host);
-    return connect2(proxyHost, proxyPort, tls, toProxy, io, log);
+    return connect2(proxy.hostname, proxy.port, tls, toProxy, io, log);
 }
 
 bool Socket2::connectThrough(Proxy proxy, TextView host, int port, bool tls, const ConnectionSettings& settings,
@@ -203,8 +206,12 @@ Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, const ConnectionSettings&
     accepted->setSslAcceptableClientCaDnList(m_acceptableCaDns);
     if (m_tcpNoDelay) accepted->setTcpNoDelay(true, log);
     if (!tls) return accepted;
-    // A caller who says nothing must not hold up those behind it.
-    if (!accepted->startTls({}, settings, greetingMs(settings), {true, true}, io, log)) return {};
+    // A caller who says nothing must not hold up those behind it, nor our own for longer than he wants to wait. Who
+    // asks every moment gives slow ones their time, too.
+    constexpr uint32_t shortestMs = 3000;
+    const uint32_t usualMs = greetingMs(settings), mostMs = waitMs ? std::max(waitMs, shortestMs) : usualMs;
+    if (!accepted->startTls({}, settings, usualMs ? std::min(usualMs, mostMs) : mostMs, {true, true}, io, log))
+        return {};
     return accepted;
 }
 
@@ -224,7 +231,8 @@ void Socket2::sockClose(Closing how, uint32_t waitMs, ProgressMonitor* monitor, 
 void Socket2::sockCloseNoLog(Closing how, uint32_t waitMs, ProgressMonitor* monitor) {
     constexpr uint32_t longest = 100;
     LogNull quiet;
-    sockClose(how, waitMs ? std::min(waitMs, longest) : longest, monitor, quiet);
+    if (waitMs != pollOnce) waitMs = waitMs ? std::min(waitMs, longest) : longest;
+    sockClose(how, waitMs, monitor, quiet);
 }
 
 }  // namespace quarvel

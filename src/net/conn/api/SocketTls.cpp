@@ -53,6 +53,9 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     Ref<const SharedCertChain> chain = buildSslClientCertChain(own, *getSystemCerts(), log);
     if (!chain) return fail(log, "Unable to build server certificate chain.");
     log.LogDataLong("serverCertChainLen", chain->getNumCerts());
+    _qvPublicKey key;
+    if (!chain->getCertificate(0)->copyPrivateKeyTo(key, log))
+        return fail(log, "Failed to get the server certificate private key.");
 
     const auto server = std::make_shared<TlsServer>();
     server->chain = std::move(chain);
