@@ -63,7 +63,7 @@ inline constexpr Member tlsPeerMembers[] = {
     property<&_clsTls::get_TlsCipherSuite>("TlsCipherSuite"),
     // Of the last connection: "TLS 1.3".
     property<&_clsTls::get_TlsVersion>("TlsVersion"),
-    // A certificate with its key, to show to servers that ask for one.
+    // A certificate with its key, to show to servers that ask for one. Authorities that come with it are not trusted.
     method<&_clsTls::SetSslClientCert>("SetSslClientCert"),
     // As SetSslClientCert, from PEM text or the path of a file.
     method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
@@ -74,10 +74,10 @@ inline constexpr Member tlsPeerMembers[] = {
 // Single ones, for the tables of the classes that have them
 // Protocols to offer in the TLS handshake, separated by commas: "h2,http/1.1".
 inline constexpr Member alpnProtocol = property<&_clsTls::get_AlpnProtocol, &_clsTls::put_AlpnProtocol>("AlpnProtocol");
-// Bytes a second at most. 0: no limit.
+// Bytes a second at most, also for what is under way. 0: no limit.
 inline constexpr Member bandwidthThrottleDown =
     property<&_clsTcp::get_BandwidthThrottleDown, &_clsTcp::put_BandwidthThrottleDown>("BandwidthThrottleDown");
-// Bytes a second at most. 0: no limit.
+// Bytes a second at most, also for what is under way. 0: no limit.
 inline constexpr Member bandwidthThrottleUp =
     property<&_clsTcp::get_BandwidthThrottleUp, &_clsTcp::put_BandwidthThrottleUp>("BandwidthThrottleUp");
 // The address of this machine from which to connect, when it has several. Empty: the system's choice.
@@ -106,7 +106,8 @@ inline constexpr Member setSslCertRequirement = method<&_clsTls::SetSslCertRequi
 inline constexpr Member sniHostname = property<&_clsTls::get_SniHostname, &_clsTls::put_SniHostname>("SniHostname");
 // Sends small pieces at once, instead of waiting for more.
 inline constexpr Member tcpNoDelay = property<&_clsTcp::get_TcpNoDelay, &_clsTcp::put_TcpNoDelay>("TcpNoDelay");
-// Goes through the system's proxy when no other is set.
+// Where no proxy is set, goes through that of the environment: http_proxy and https_proxy, unless no_proxy names the
+// host.
 inline constexpr Member useIEProxy = property<&_clsTcp::get_UseIEProxy, &_clsTcp::put_UseIEProxy>("UseIEProxy");
 
 }  // namespace quarvel

@@ -41,6 +41,7 @@ test('a request is built, shown and sent as it is shown', async (t) => {
       assert.ok(r.AddSubHeader(1, 'X-Part', '1') && !r.AddSubHeader(1001, 'a', 'b') && !/specified index/.test(r.LastErrorText));
       assert.ok(!r.AddSubHeader(8, 'a', 'b') && r.LastErrorText.includes('No HTTP request part at the specified index.'));
     },
+    'files without a type': (r) => ((r.HttpVerb = 'POST'), (r.Boundary = 'edge'), r.AddParam('p', 'v'), r.AddFileForUpload('f', file)),
     'a body': (r) => {
       Object.assign(r, { HttpVerb: 'PUT', ContentType: 'text/plain', SendCharset: true });
       assert.ok(r.LoadBodyFromString('old', 'utf-8') && !r.LoadBodyFromString('中', 'iso-8859-1') && r.LoadBodyFromSb(text, 'utf-8'));
@@ -57,6 +58,12 @@ test('a request is built, shown and sent as it is shown', async (t) => {
     assert.equal(response.BodyStr, shown.replace('Host: DOMAIN', `Host: 127.0.0.1:${port}`), name);
     assert.ok(request.GenerateRequestFile(path.join(folder, 'shown')));
     assert.equal(fs.readFileSync(path.join(folder, 'shown'), 'utf8'), shown, name);
+    if (name === 'files without a type') {
+      assert.match(shown, /Content-Type: multipart\/form-data; boundary=edge[^]*\r\n\r\nv\r\n[^]*; filename="a.txt"[^]*file content/);
+      request.RemoveAllParams();
+      request.AddParam('a', 'b');
+      assert.doesNotMatch(request.GenerateRequestText(), /multipart/);
+    }
     if (name === 'an upload') {  // another reader of the same bytes
       const form = await new Response(shown.slice(shown.indexOf('\r\n\r\n') + 4), { headers: { 'Content-Type': 'multipart/form-data; boundary=edge' } }).formData();
       assert.deepEqual([...form.keys()], ['p', 'f', 'g', 'b', 'c', 'd', 's', 'u']);
@@ -99,6 +106,7 @@ test('parameters and header fields are read and changed', () => {
   assert.equal(request.NumParams, 0);
   assert.equal(request.StreamChunkFromFile('x', '0', String(2 ** 32)), false);
   assert.match(request.LastErrorText, /Max number of bytes is 4GB\./);
+  for (const part of [['x', '5'], ['5', 'all'], ['-1', '5']]) assert.equal(request.StreamChunkFromFile('x', ...part), false);
 
   for (const [name, value] of Object.entries({ b: 'ü', a: '', B: '~ +' })) request.AddParam(name, value);
   request.HttpVerb = 'POST';

@@ -7,7 +7,9 @@ const os = require('node:os');
 const path = require('node:path');
 const { gunzipSync, gzipSync } = require('node:zlib');
 const { createHash, verify } = require('node:crypto');
-const { BinData, Http, HttpRequest, JsonObject, PrivateKey, Rest, Rss, StringBuilder } = require('../..');
+const { execFile } = require('node:child_process');
+const { promisify } = require('node:util');
+const { BinData, Http, HttpRequest, JsonObject, PrivateKey, Rest, Rss, Socket, StringBuilder } = require('../..');
 const { certificate, serve, startServer } = require('./servers');
 
 const folder = (t) => {
@@ -231,6 +233,51 @@ test('an answer that breaks off or never ends is none', async (t) => {
   }
 });
 
+test('over TLS, too, an answer belongs to its request, and ends where the server ends it', async (t) => {
+  const { port, said } = await serve(t, ({ cert, key }) => {
+    const page = (text) => `HTTP/1.1 200 OK\r\nContent-Length: ${text.length}\r\n\r\n${text}`;
+    let count = 0;
+    const inner = tls.createServer({ cert, key }, (socket) => socket.on('error', () => {}).on('data', (request) => {
+      const [, what] = /\/(\w*)/.exec(request), later = (then) => setTimeout(() => then(() => tell(what)), 20);
+      if (what === 'cut' || what === 'stop') return socket.write(`HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n${'x'.repeat(200000)}`);
+      socket.write(page(`${what} ${++count}`));
+      if (what === 'twice') later((done) => socket.write(page('unasked'), done));
+      if (what === 'close') later((done) => socket.end(done));
+    })).listen(0, '127.0.0.1');
+    // On the way a long answer is lost from its tenth record on, or from the middle of that one.
+    let cuts = 0;
+    return net.createServer((client) => {
+      const server = net.connect(inner.address().port, '127.0.0.1').on('error', () => {});
+      let bytes = Buffer.alloc(0), long = 0;
+      client.on('error', () => {}).pipe(server);
+      server.on('end', () => client.end()).on('data', (data) => {
+        for (bytes = Buffer.concat([bytes, data]); bytes.length >= 5;) {
+          const size = 5 + bytes.readUInt16BE(3);
+          if (bytes.length < size) break;
+          if (size > 4000 && ++long === 10) return client.end(cuts++ % 2 ? '' : bytes.subarray(0, size / 2)), server.destroy();
+          client.write(bytes.subarray(0, size));
+          bytes = bytes.subarray(size);
+        }
+      });
+    });
+  }, { cert: fs.readFileSync(certificate('server.pem'), 'latin1'), key: fs.readFileSync(certificate('server.key'), 'latin1') });
+
+  const http = new Http(), rest = new Rest(), socket = new Socket(), file = path.join(folder(t), 'file');
+  http.RequireSslCertVerify = socket.RequireSslCertVerify = false;
+  assert.ok(socket.Connect('127.0.0.1', port, true, 5000) && rest.UseConnection(socket, true), rest.LastErrorText);
+  const ways = [(what) => http.QuickGetStr(`https://127.0.0.1:${port}/${what}`), (what) => rest.FullRequestNoBody('GET', `/${what}`)];
+  let count = 0, told = 0;
+  for (const get of ways) {
+    for (const what of ['one', 'twice', 'close', 'two']) {
+      assert.equal(get(what), `${what} ${++count}`, http.LastErrorText + rest.LastErrorText);
+      if (what === 'twice' || what === 'close') await said(++told), await new Promise((done) => setTimeout(done, 30));
+    }
+    assert.equal(get('cut'), null);
+    assert.ok(get('stop').length > 1e5);
+  }
+  assert.equal(http.Download(`https://127.0.0.1:${port}/cut`, file), false);
+});
+
 test('downloads go on where they broke off', async (t) => {
   const dir = folder(t), part = Buffer.from(Array.from({ length: 50000 }, (_, i) => i * i % 251));
   fs.mkdirSync(path.join(dir, 'site'));
@@ -330,6 +377,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
 test('header fields, cookies and logins are settings of the object', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     if (request.url === '/set') response.setHeader('Set-Cookie', 'id=s3cret; Path=/');
+    if (request.url.startsWith('/set/')) response.setHeader('Set-Cookie', `${request.url.slice(5)}=1; Path=/`);
     response.end(JSON.stringify(request.headers));
   }));
   const url = `http://localhost:${port}`;
@@ -378,6 +426,13 @@ test('header fields, cookies and logins are settings of the object', async (t) =
   assert.equal(sent().cookie, 'id=s3cret');
   assert.equal(http.GetCookieXml('localhost'), xml);
   assert.equal(fs.statSync(path.join(http.CookieDir, 'localhost.xml')).mode & 0o777, 0o600);
+
+  // Several processes share a folder.
+  const fetchMany = `const [library, CookieDir, url, name] = process.argv.slice(1), http = Object.assign(new (require(library).Http)(), { CookieDir });
+    for (let i = 0; i < 40; i++) if (http.QuickGetStr(url + '/set/' + name + i) === null) throw Error(http.LastErrorText);`;
+  await Promise.all(['a', 'b', 'c'].map((name) => promisify(execFile)(
+    process.execPath, ['-e', fetchMany, path.resolve(__dirname, '../..'), http.CookieDir, url, name])));
+  assert.equal(sent().cookie.split('; ').length, 121);
   http.SendCookies = false;
   assert.equal(sent().cookie, undefined);
 });

@@ -97,10 +97,12 @@ test('sends what providers want, and reads what they answer', async (t) => {
   assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['access-2', 'refresh-1']);
   assert.ok(!oauth.RefreshAccessToken());
   assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['', 'refresh-1']);
+  assert.match(oauth.FailureInfo, /Response status code: 503[^]*try later/);
   oauth.UseBasicAuth = true;
   oauth.UncommonOptions = 'OAUTH2_REFRESH_NO_SCOPE';
   assert.ok(oauth.RefreshAccessToken());
   assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['access-3', 'refresh-3']);
+  assert.doesNotMatch(oauth.FailureInfo, /503/);
   const [, refresh, , basic] = await server.said(4);
   assert.strictEqual(refresh.headers['x-one'], '1, 2');
   assert.strictEqual(refresh.body, 'refresh_token=refresh-1&scope=&grant_type=refresh_token&client_id=me+%26+you&client_secret=100%252F');

@@ -359,6 +359,12 @@ bool ClsHttpRequest::StreamChunkFromFile(const XString& path, const XString& off
     frame.log().LogDataX("numBytes", count);
     const int64_t start = offset.getUtf8Sb().int64Value(), size = count.getUtf8Sb().int64Value();
     if (start < 0 || size < 0) return frame.finish(fail(frame.log(), "Offset and number of bytes cannot be negative."));
+    for (const XString* number : {&offset, &count}) {
+        StringBuffer digits(*number);
+        digits.trim();
+        if (!digits.isDecimalNumber(false))
+            return frame.finish(fail(frame.log(), "Offset and number of bytes are decimal numbers."));
+    }
     content().data.bodyFile = path;
     content().data.fileOffset = uint64_t(start);
     content().data.fileChunkSize = uint64_t(size);

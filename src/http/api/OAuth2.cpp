@@ -102,9 +102,11 @@ bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
         return signIn.current();
     });
     OAuth2Tokens tokens = before;
-    const bool success = refreshAccessToken(settings, tokens, connector(), call.io, call.log());
+    StringBuffer failure;
+    const bool success = refreshAccessToken(settings, tokens, failure, connector(), call.io, call.log());
     m_signIn.change([&](auto& signIn) {
         if (signIn.flow != flow) return;  // the user signs in anew
+        signIn.refreshFailure = failure;
         OAuth2Tokens& now = signIn.current();
         for (auto which : {&OAuth2Tokens::accessToken, &OAuth2Tokens::refreshToken, &OAuth2Tokens::tokenType,
                            &OAuth2Tokens::response})
@@ -125,7 +127,11 @@ int ClsOAuth2::get_AuthFlowState() const {
 }
 
 void ClsOAuth2::get_FailureInfo(XString& out) const {
-    if (const auto current = flow()) current->getFailureInfo(out);
+    const auto current = m_signIn.read([&](auto& signIn) {
+        out.setFromUtf8(signIn.refreshFailure);
+        return signIn.flow;
+    });
+    if (current && out.isEmpty()) current->getFailureInfo(out);
 }
 
 bool ClsOAuth2::GetRedirectRequestParam(const XString& name, XString& out) {

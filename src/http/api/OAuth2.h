@@ -99,6 +99,7 @@ private:
     struct SignIn {
         Ref<OAuth2Flow> flow;
         OAuth2Tokens tokens;
+        StringBuffer refreshFailure;  // why the last refresh brought no token
 
         OAuth2Tokens& current();  // with what the flow has brought meanwhile
     };

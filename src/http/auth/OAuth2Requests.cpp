@@ -141,11 +141,15 @@ void describeAnswer(const RestExchange& exchange, bool success, const OAuth2Toke
 
 }  // namespace
 
-bool refreshAccessToken(const OAuth2Settings& settings, OAuth2Tokens& tokens, const OAuth2Connector& connect,
-                        const SocketParams& io, LogBase& log) {
+bool refreshAccessToken(const OAuth2Settings& settings, OAuth2Tokens& tokens, StringBuffer& failureInfo,
+                        const OAuth2Connector& connect, const SocketParams& io, LogBase& log) {
     using Request = OAuth2Settings::Request;
+    const auto failWith = [&](const char* reason) {
+        failureInfo.setString(reason);
+        return fail(log, reason);
+    };
     TokenExchange exchange(settings, io, log);
-    if (!exchange.connect(connect)) return fail(log, "Failed to connect to token endpoint.");
+    if (!exchange.connect(connect)) return failWith("Failed to connect to token endpoint.");
     for (const StringPair& field : settings.refreshHeaders)
         exchange.exchange.request.header.appendMimeField(field.getKeySb(), field.getValueSb(), log);
     if (log.isVerbose()) log.LogDataSb("client_id", settings.clientId);
@@ -160,9 +164,11 @@ bool refreshAccessToken(const OAuth2Settings& settings, OAuth2Tokens& tokens, co
         exchange.add("client_id", settings.clientId);
         if (!settings.clientSecret.isEmpty()) exchange.add("client_secret", settings.clientSecret);
     }
-    if (!exchange.sendForm(tokens)) return fail(log, "HTTP POST to token endpoint failed.");
+    if (!exchange.sendForm(tokens)) return failWith("HTTP POST to token endpoint failed.");
     exchange.readTokens(tokens);
-    return !tokens.accessToken.isEmpty();
+    if (!tokens.accessToken.isEmpty()) return true;
+    describeAnswer(exchange.exchange, false, tokens, failureInfo);
+    return false;
 }
 
 bool exchangeCodeForToken(const OAuth2Settings& settings, const OAuth2Grant& grant, OAuth2Tokens& tokens,

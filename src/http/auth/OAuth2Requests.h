@@ -4,9 +4,9 @@
 
 namespace quarvel {
 
-// Asks for a new access token. True when there is one.
-bool refreshAccessToken(const OAuth2Settings& settings, OAuth2Tokens& tokens, const OAuth2Connector& connect,
-                        const SocketParams& io, LogBase& log);
+// Asks for a new access token. True when there is one, else the text says why not.
+bool refreshAccessToken(const OAuth2Settings& settings, OAuth2Tokens& tokens, StringBuffer& failureInfo,
+                        const OAuth2Connector& connect, const SocketParams& io, LogBase& log);
 
 // What the browser brought, and what it must fit.
 struct OAuth2Grant {

@@ -2,6 +2,7 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "io/FileChangeLock.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "text/UrlObject.h"
@@ -225,7 +226,8 @@ bool CookieMgr::setCookieText(TextView cookieDir, MemoryCookies& memory, TextVie
     getCookieFilePath(cookieDir, domain, path);
     marked.append(text);
     CritSecExitor lock(fileLock());
-    return writeCookieFile(path, marked, log);
+    FileChangeLock others;
+    return others.take(path, log) && writeCookieFile(path, marked, log);
 }
 
 std::optional<_qvCookieJar> CookieMgr::loadCookieJar(TextView cookieDir, MemoryCookies* memory, TextView domain,
@@ -280,8 +282,10 @@ bool CookieMgr::saveCookies(TextView cookieDir, MemoryCookies* memory, TextView 
     }
     if (!inMemory) getCookieFilePath(cookieDir, host, path);
 
-    // Reading, changing and writing are one step for every other thread.
+    // Reading, changing and writing are one step for every other thread and process.
     CritSecExitor lock(inMemory ? static_cast<const QuarvelCritSec*>(memory) : &fileLock());
+    FileChangeLock others;
+    if (!inMemory && !others.take(path, log)) return false;
     auto xml = ClsXml::createNewCls();
     StringBuffer text;
     const bool exists = inMemory ? memory->lookup(name, text) && xml->loadXmlSb(text, true, log)

@@ -1,5 +1,7 @@
 // Makes the header of a request with a body, and decides what the body is.
 
+#include <algorithm>
+
 #include "core/LogBase.h"
 #include "core/ProgressMonitor.h"
 #include "header/Boundary.h"
@@ -29,12 +31,12 @@ StringBuffer boundaryFor(const StringBuffer& contentType, const StringBuffer& pr
     return named;
 }
 
-bool genContentTypeHdrLine(const _qvHttpRequest& request, const StringBuffer& boundary, StringBuffer& out,
-                           LogBase& log) {
-    if (request.contentType.isEmpty()) return true;
-    out.append2("Content-Type: ", request.contentType);
-    if (request.contentType.beginsWithNoCase("multipart/")) {
-        if (!request.contentType.containsNoCase("boundary=")) {
+bool genContentTypeHdrLine(const _qvHttpRequest& request, const StringBuffer& type, const StringBuffer& boundary,
+                           StringBuffer& out, LogBase& log) {
+    if (type.isEmpty()) return true;
+    out.append2("Content-Type: ", type);
+    if (type.beginsWithNoCase("multipart/")) {
+        if (!type.containsNoCase("boundary=")) {
             const char* quote = log.hasOption("BoundaryQuotes") ? "\"" : "";
             out.append("; boundary=");
             out.append3(quote, boundary, quote);
@@ -58,11 +60,11 @@ void prepareParams(const _qvHttpRequest& request, HttpBody& body, LogBase& log) 
 }
 
 // Chooses the body. One that can't be read fails the request: an empty one would empty the resource.
-bool prepareBody(const _qvHttpRequest& request, const StringBuffer& boundary, HttpBody& body, LogBase& log) {
+bool prepareBody(const _qvHttpRequest& request, const StringBuffer& type, const StringBuffer& boundary, HttpBody& body,
+                 LogBase& log) {
     const auto& data = request.data;
-    const bool isMultipart = request.contentType.beginsWithNoCase("multipart/");
-    if (isMultipart && !data.items.empty()) {
-        const bool isForm = request.contentType.containsNoCase("multipart/form-data");
+    if (type.beginsWithNoCase("multipart/") && !data.items.empty()) {
+        const bool isForm = type.containsNoCase("multipart/form-data");
         return body.setMultipart(data, isForm ? HttpBody::formData : HttpBody::multipart, boundary, request.charset,
                                  log);
     }
@@ -95,16 +97,25 @@ bool _qvHttpRequest::hasMimeBody(LogBase& log) const {
     return FileSys::fileSize64(data.bodyFile, ok, log) > 0 || !ok;
 }
 
+// Files travel in no other form.
+StringBuffer _qvHttpRequest::getBodyType() const {
+    const bool isFree = contentType.isEmpty() && data.body.isEmpty() && data.bodyFile.isEmpty();
+    if (isFree && std::ranges::any_of(data.items, [](auto& item) { return !item.strUtf8; }))
+        return StringBuffer("multipart/form-data");
+    return contentType;
+}
+
 bool _qvHttpRequest::generateRequestHeader(const HttpRoute& route, bool authOnly, TextView authorization,
                                            RenderedRequest& out, const HttpControl& options, ProgressMonitor* monitor,
                                            LogBase& log) const {
     LogContextExitor context(log, "generateRequestHeader");
     out = RenderedRequest();
     const bool hasBody = hasMimeBody(log);
+    const StringBuffer bodyType = getBodyType();
 
     // Parameters that are not the body go into the target.
     StringBuffer query;
-    const bool areParts = hasBody && contentType.beginsWithNoCase("multipart/");
+    const bool areParts = hasBody && bodyType.beginsWithNoCase("multipart/");
     const bool inTarget = !hasBody || !data.body.isEmpty() || !data.bodyFile.isEmpty() || sendsParamsInPath(log);
     if (!data.items.empty() && inTarget && !areParts)
         contentType.containsNoCase("namevalue") ? data.genNameValueParams(charset, query)
@@ -125,9 +136,9 @@ bool _qvHttpRequest::generateRequestHeader(const HttpRoute& route, bool authOnly
     HttpRequestBuilder::addCookies(route, m_path, cookies, options, monitor, log);
     const bool isHead = m_verb.equals("HEAD");
     if (!authOnly && (hasBody || contentTypeForced)) {
-        const StringBuffer partBoundary = boundaryFor(contentType, boundary);
-        if (!genContentTypeHdrLine(*this, partBoundary, type, log)) return false;
-        if (hasBody && !isHead && !prepareBody(*this, partBoundary, out.body, log)) return false;
+        const StringBuffer partBoundary = boundaryFor(bodyType, boundary);
+        if (!genContentTypeHdrLine(*this, bodyType, partBoundary, type, log)) return false;
+        if (hasBody && !isHead && !prepareBody(*this, bodyType, partBoundary, out.body, log)) return false;
     }
     // Without a body these two say nothing of one.
     const bool tellsLength = !isHead && (!m_verb.equals("GET") || out.body.size);
@@ -150,7 +161,7 @@ void _qvHttpRequest::genHeaderSb(StringBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "genHeaderSb");
     StringBuffer type;
     if (hasMimeBody(log) || contentTypeForced)
-        genContentTypeHdrLine(*this, boundaryFor(contentType, boundary), type, log);
+        genContentTypeHdrLine(*this, getBodyType(), boundaryFor(getBodyType(), boundary), type, log);
     MimeHeader fields(header);
     fields.getMimeHeaderHttp3(out, 0, {}, type, {}, false, log);
 }

@@ -110,6 +110,8 @@ public:
     // Content-Type and the header fields.
     void genHeaderSb(StringBuffer& out, LogBase& log) const;
     bool hasMimeBody(LogBase& log) const;
+    // The content type; where the application has set none, the one that its uploads need.
+    StringBuffer getBodyType() const;
 
     // A copy that reads the bytes of this one, which must stay.
     std::unique_ptr<_qvHttpRequest> lend() const;
