@@ -4,7 +4,9 @@
 
 namespace quarvel {
 
+// Signatures of single services.
 static constexpr Member members[] = {
+    // JSON with "signature" and "timestamp", for the header fields of a request to Walmart. privateKey is in base64.
     method<&ClsAuthUtil::WalmartSignature>("WalmartSignature"),
 };
 

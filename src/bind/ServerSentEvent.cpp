@@ -4,11 +4,18 @@
 
 namespace quarvel {
 
+// Takes an event apart that a server has sent ("text/event-stream"): LoadEvent, then Data. Rest.ReadRespBodyStream
+// brings them.
 static constexpr Member members[] = {
+    // Each line ends with CRLF.
     property<&ClsServerSentEvent::get_Data>("Data"),
+    // Empty where the event has none.
     property<&ClsServerSentEvent::get_EventName>("EventName"),
+    // To send as "Last-Event-ID" after a new connect, so that the server goes on from there.
     property<&ClsServerSentEvent::get_LastEventId>("LastEventId"),
+    // Milliseconds after which to connect again. 0: the event says nothing of it.
     property<&ClsServerSentEvent::get_Retry>("Retry"),
+    // The text up to the empty line, as Stream.ReadUntilMatch('\r\n\r\n') gives it. True for any text.
     method<&ClsServerSentEvent::LoadEvent>("LoadEvent"),
 };
 
