@@ -30,7 +30,9 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_AsyncBytesReceived64>("AsyncBytesReceived64"),
     property<&ClsFtp2::get_AsyncBytesSent>("AsyncBytesSent"),
     property<&ClsFtp2::get_AsyncBytesSent64>("AsyncBytesSent64"),
+    // The same as AuthTls, for servers that know it by the older name.
     property<&ClsFtp2::get_AuthSsl, &ClsFtp2::put_AuthSsl>("AuthSsl"),
+    // Has TLS begin before the login. With a ProxyMethod it is the proxy that must know it.
     property<&ClsFtp2::get_AuthTls, &ClsFtp2::put_AuthTls>("AuthTls"),
     property<&ClsFtp2::get_AutoFeat, &ClsFtp2::put_AutoFeat>("AutoFeat"),
     property<&ClsFtp2::get_AutoFix, &ClsFtp2::put_AutoFix>("AutoFix"),
@@ -39,16 +41,19 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_AutoSetUseEpsv, &ClsFtp2::put_AutoSetUseEpsv>("AutoSetUseEpsv"),
     property<&ClsFtp2::get_AutoSyst, &ClsFtp2::put_AutoSyst>("AutoSyst"),
     property<&ClsFtp2::get_AutoXcrc, &ClsFtp2::put_AutoXcrc>("AutoXcrc"),
+    // Of the names that are sent. A server that knows UTF-8 changes it until the next connect.
     property<&ClsFtp2::get_CommandCharset, &ClsFtp2::put_CommandCharset>("CommandCharset"),
     property<&ClsFtp2::get_ConnectVerified>("ConnectVerified"),
     property<&ClsFtp2::get_CrlfMode, &ClsFtp2::put_CrlfMode>("CrlfMode"),
     property<&ClsFtp2::get_DataProtection, &ClsFtp2::put_DataProtection>("DataProtection"),
+    // Of the names that are listed. A server that knows UTF-8 changes it until the next connect.
     property<&ClsFtp2::get_DirListingCharset, &ClsFtp2::put_DirListingCharset>("DirListingCharset"),
     property<&ClsFtp2::get_DownloadTransferRate>("DownloadTransferRate"),
     property<&ClsFtp2::get_ForcePortIpAddress, &ClsFtp2::put_ForcePortIpAddress>("ForcePortIpAddress"),
     property<&ClsFtp2::get_Greeting>("Greeting"),
     property<&ClsFtp2::get_HasModeZ>("HasModeZ"),
     property<&ClsFtp2::get_Hostname, &ClsFtp2::put_Hostname>("Hostname"),
+    // How long the server may take for an answer, to the end of each line, and for data that it is sent.
     property<&ClsFtp2::get_IdleTimeoutMs, &ClsFtp2::put_IdleTimeoutMs>("IdleTimeoutMs"),
     property<&ClsFtp2::get_IsConnected>("IsConnected"),
     property<&ClsFtp2::get_KeepSessionLog, &ClsFtp2::put_KeepSessionLog>("KeepSessionLog"),
@@ -70,6 +75,7 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_ProxyPort, &ClsFtp2::put_ProxyPort>("ProxyPort"),
     property<&ClsFtp2::get_ProxyUsername, &ClsFtp2::put_ProxyUsername>("ProxyUsername"),
     property<&ClsFtp2::get_ReadTimeout, &ClsFtp2::put_ReadTimeout>("ReadTimeout"),
+    // The next transfer goes on behind what is there already. It fails where that is longer than the file.
     property<&ClsFtp2::get_RestartNext, &ClsFtp2::put_RestartNext>("RestartNext"),
     property<&ClsFtp2::get_SessionLog>("SessionLog"),
     property<&ClsFtp2::get_Ssl, &ClsFtp2::put_Ssl>("Ssl"),
@@ -97,6 +103,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::ConvertToTls>("ConvertToTls", withAsync),
     method<&ClsFtp2::CreatePlan>("CreatePlan", withAsync),
     method<&ClsFtp2::CreateRemoteDir>("CreateRemoteDir", withAsync),
+    // The number of files that were deleted in the current remote directory, or -1.
     method<&ClsFtp2::DeleteMatching>("DeleteMatching", withAsync | succeedsUnlessNegative),
     method<&ClsFtp2::DeleteRemoteFile>("DeleteRemoteFile", withAsync),
     method<&ClsFtp2::DeleteTree>("DeleteTree", withAsync),
@@ -104,6 +111,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::DetermineSettings>("DetermineSettings", withAsync),
     method<&ClsFtp2::DirTreeXml>("DirTreeXml", withAsync),
     method<&ClsFtp2::Disconnect>("Disconnect", withAsync),
+    // False also where a folder may not be read: what stands behind it comes all the same.
     method<&ClsFtp2::DownloadTree>("DownloadTree", withAsync),
     method<&ClsFtp2::Feat>("Feat", withAsync),
     method<&ClsFtp2::GetCreateDt>("GetCreateDt", withAsync),
@@ -132,6 +140,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::GetRemoteFileTextData>("GetRemoteFileTextData", withAsync),
     method<&ClsFtp2::GetSize>("GetSize", withAsync | succeedsUnlessNegative),
     method<&ClsFtp2::GetSize64>("GetSize64", succeedsUnlessNegative),
+    // In bytes, -1 where nobody knows. After an upload the server is asked, while the numbered listing stays as it was.
     method<&ClsFtp2::GetSizeByName>("GetSizeByName", withAsync | succeedsUnlessNegative),
     method<&ClsFtp2::GetSizeByName64>("GetSizeByName64", succeedsUnlessNegative),
     method<&ClsFtp2::GetSizeStr>("GetSizeStr", withAsync),
@@ -142,6 +151,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::LargeFileUpload>("LargeFileUpload", withAsync),
     method<&ClsFtp2::LoginAfterConnectOnly>("LoginAfterConnectOnly", withAsync),
     method<&ClsFtp2::MGetFiles>("MGetFiles", withAsync | succeedsUnlessNegative),
+    // The number of files that were sent, or -1 where the server refused any.
     method<&ClsFtp2::MPutFiles>("MPutFiles", withAsync | succeedsUnlessNegative),
     method<&ClsFtp2::NlstXml>("NlstXml", withAsync),
     method<&ClsFtp2::Noop>("Noop", withAsync),
@@ -150,7 +160,10 @@ static constexpr Member own[] = {
     method<&ClsFtp2::PutFileFromBinaryData>("PutFileFromBinaryData", withAsync),
     method<&ClsFtp2::PutFileFromTextData>("PutFileFromTextData", withAsync),
     method<&ClsFtp2::PutFileSb>("PutFileSb", withAsync),
+    // Files that the server refuses are left out, and tried again with the same log. Then the result is false.
     method<&ClsFtp2::PutPlan>("PutPlan", withAsync),
+    // Each file gets its name when it is whole: until then it is "name.part", where the server allows that. Files that
+    // it refuses are left out, and the result is false.
     method<&ClsFtp2::PutTree>("PutTree", withAsync),
     method<&ClsFtp2::Quote>("Quote", withAsync),
     method<&ClsFtp2::RemoveRemoteDir>("RemoveRemoteDir", withAsync),
@@ -170,6 +183,8 @@ static constexpr Member own[] = {
     method<&ClsFtp2::SyncDeleteRemote>("SyncDeleteRemote", withAsync),
     method<&ClsFtp2::SyncLocalDir>("SyncLocalDir", withAsync),
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
+    // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
+    // that are there, 4 missing ones and those of another size, 5 all of these.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     method<&ClsFtp2::SyncRemoteTree2>("SyncRemoteTree2", withAsync),
     method<&ClsFtp2::Syst>("Syst", withAsync),

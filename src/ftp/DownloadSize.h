@@ -26,6 +26,7 @@ struct DownloadEnd {
     uint64_t received = 0;
     std::optional<uint64_t> expected;  // none where the size is not known, or not to be trusted
     int lastStatus = 0;                // of the last reply; 0: none came
+    bool endsUnsigned = false;         // TLS ended without its own word: somebody on the way may have cut it
 };
 // Null when it is complete, else why it is not.
 const char* whyIncomplete(const DownloadEnd& end);

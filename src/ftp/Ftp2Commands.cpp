@@ -299,7 +299,10 @@ bool _qvFtp2::restart(int64_t offset, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "restart", isLoud(log));
     FtpReply reply;
     log.LogDataInt64("RestartPosition", offset);
-    return simpleCommand("REST", std::to_string(offset), 300, 399, reply, io, log);
+    if (simpleCommand("REST", std::to_string(offset), 300, 399, reply, io, log)) return true;
+    // Without its answer nobody knows where the next file would begin.
+    if (m_control.hasRestartPosition() && !reply.status) m_control.end(io, log);
+    return false;
 }
 
 bool _qvFtp2::xcrc(TextView path, StringBuffer& crc, const SocketParams& io, LogBase& log) {

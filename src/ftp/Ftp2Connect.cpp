@@ -17,7 +17,10 @@ _qvFtp2::~_qvFtp2() {
 }
 
 void _qvFtp2::resetSession() {
-    state.change([](State& current) { current.connectVerified = false; });
+    state.change([](State& current) { current.connectVerified = current.hasModeZ = false; });
+    m_server = {};
+    settings.forgetServer();
+    m_control.namesAre1252 = false;
     if (const Ref<Socket2> old = controlConnection()) old->sockCloseNoLog(Socket2::Closing::quick, 60);
     m_control.drop();
     m_control.clearSessionLog();
@@ -28,13 +31,19 @@ void _qvFtp2::resetSession() {
 
 // Many servers take a data connection only with the session of the control connection, and one of TLS 1.3 cannot be
 // resumed here. So that is for servers that have nothing older.
-bool _qvFtp2::connectAs(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log) {
+bool _qvFtp2::connectAs(TextView host, int port, const SocketParams& io, LogBase& log) {
+    const bool explicitTls = !settings.ssl && (settings.authTls || settings.authSsl);
+    m_connectedTo = host;
     m_offerTls13 = allowsOnlyTls13(connectionSettings.tls.protocol);
-    if (connectOnce(host, port, explicitTls, io, log)) return true;
-    if (m_offerTls13 || io.found.connectFailReason != noServerHello || io.queryAbort(log)) return false;
-    log.LogInfo("Connecting once more, with TLS 1.3.");
-    m_offerTls13 = true;
-    return connectOnce(host, port, explicitTls, io, log);
+    bool connected = connectOnce(host, port, explicitTls, io, log);
+    if (!connected && !m_offerTls13 && io.found.connectFailReason == noServerHello && !io.queryAbort(log)) {
+        log.LogInfo("Connecting once more, with TLS 1.3.");
+        m_offerTls13 = true;
+        connected = connectOnce(host, port, explicitTls, io, log);
+    }
+    if (!connected && explicitTls && io.found.connectFailReason == noServerHello)
+        io.found.connectFailReason = authFailed;
+    return connected;
 }
 
 bool _qvFtp2::connectOnce(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log) {
@@ -93,12 +102,7 @@ bool _qvFtp2::ftpConnect(const SocketParams& io, LogBase& log) {
     log.LogDataLong("Port", settings.port);
     if (settings.ssl) log.LogInfo("Connecting via SSL/TLS");
     log.LogDataUint32("IdleTimeoutMs", settings.idleTimeoutMs);
-    const bool explicitTls = !settings.ssl && (settings.authTls || settings.authSsl);
-    const bool connected = connectAs(settings.hostname, settings.port, explicitTls, io, log);
-    if (!connected) {
-        if (explicitTls && io.found.connectFailReason == noServerHello) io.found.connectFailReason = authFailed;
-        return false;
-    }
+    if (!connectAs(settings.hostname, settings.port, io, log)) return false;
     noteGreeting(log);
     state.change([](State& current) { current.connectVerified = true; });
     return true;
@@ -112,12 +116,12 @@ bool _qvFtp2::ProxyConnect(TextView host, int port, const SocketParams& io, LogB
     if (settings.ssl) log.LogInfo("Connecting via SSL/TLS");
     log.LogDataUint32("connectTimeoutMs", connectionSettings.connectTimeoutMs);
     log.LogDataUint32("idleTimeoutMs", settings.idleTimeoutMs);
-    if (!connectAs(host, port, false, io, log)) return false;
+    if (!connectAs(host, port, io, log)) return false;
     state.change([](State& current) { current.connectVerified = true; });
     return true;
 }
 
-// Servers that have to be treated in their own way. What was found stays.
+// Servers that have to be treated in their own way.
 void _qvFtp2::noteGreeting(LogBase& log) {
     const StringBuffer greeting = this->greeting();
     if (greeting.containsNoCase("SecurePortal2000") || greeting.contains(" TANDEM") ||

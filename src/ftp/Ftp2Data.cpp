@@ -356,8 +356,11 @@ bool _qvFtp2::startTransfer(TextView command, TextView argument, DataChannel& ch
         FtpReply reply;
         if (!m_control.receive(reply, io, log)) {
             closeData(channel, 50, io, log);
+            LogNull quiet;
+            if (io.found.aborted || io.queryAbort(log)) m_control.settle(SocketParams(), quiet, waitAfterAbort());
             return fail(log, "Failed to read the reply to a transfer command.");
         }
+        tellOfSessions(channel, reply, log);
         channel.take(std::move(reply));
     }
     return true;
@@ -379,7 +382,7 @@ bool _qvFtp2::convertDataConnToSsl(DataChannel& channel, bool isUpload, const So
     io.session = m_control.session.containsValidSessionInfo() ? &m_control.session : nullptr;
     io.resumeSession = io.session != nullptr;
     io.found.connectFailReason = noFailure;
-    const bool success = channel.connection->convertToTls(settings.hostname, with, settings.idleTimeoutMs, io, log);
+    const bool success = channel.connection->convertToTls(m_connectedTo, with, settings.idleTimeoutMs, io, log);
     io.session = nullptr;
     io.resumeSession = false;
     if (success) return true;
@@ -391,27 +394,45 @@ bool _qvFtp2::convertDataConnToSsl(DataChannel& channel, bool isUpload, const So
     return fail(log, "Failed to convert data connection to TLS");
 }
 
+void _qvFtp2::tellOfSessions(const DataChannel& channel, const FtpReply& reply, LogBase& log) const {
+    if (!channel.isPrivate || m_control.session.containsValidSessionInfo()) return;
+    if (reply.status != 425 && reply.status != 522) return;
+    log.LogError(
+        "The server may want the TLS session of the control connection resumed, which TLS 1.3 doesn't do here.");
+    log.LogError("Allow TLS 1.2, or have the server take new sessions.");
+}
+
 void _qvFtp2::closeData(DataChannel& channel, uint32_t waitMs, const SocketParams& io, LogBase& log) {
     if (channel.connection) channel.connection->sockClose(Socket2::Closing::clean, waitMs, io.monitor(), log);
     channel.connection = nullptr;
 }
 
-// The last reply, unless it is there already. After an abort it is waited for all the same, for a short time.
-bool _qvFtp2::finishTransfer(DataChannel& channel, const SocketParams& io, LogBase& log) {
+// After an abort, replies are waited for all the same, for a short time. Some servers have none to give then.
+uint32_t _qvFtp2::waitAfterAbort() const {
+    constexpr uint32_t longest = 3000;
+    return settings.idleTimeoutMs ? std::min(settings.idleTimeoutMs, longest) : longest;
+}
+
+// The last reply, unless it is there already. Where it doesn't come, the connection ends.
+bool _qvFtp2::finishTransfer(DataChannel& channel, const SocketParams& io, LogBase& log, bool wasCutHere) {
     if (channel.last) return true;
     FtpReply reply;
+    LogNull quiet;
     bool received;
     if (io.found.aborted || io.queryAbort(log)) {
-        constexpr uint32_t longest = 3000;
-        const uint32_t waitMs = settings.idleTimeoutMs ? std::min(settings.idleTimeoutMs, longest) : longest;
-        LogNull quiet;
-        received = m_control.receiveFinal(reply, waitMs, SocketParams(), quiet);
+        received = m_control.receiveFinal(reply, waitAfterAbort(), SocketParams(), quiet);
         if (received) log.LogDataMax("commandResponse", reply.text, 2000);
     } else {
-        received = m_control.receiveFinal(reply, settings.idleTimeoutMs, io, log);
+        received = m_control.receiveFinal(reply, wasCutHere ? waitAfterAbort() : settings.idleTimeoutMs, io, log);
     }
-    if (received) channel.take(std::move(reply));
-    return received;
+    if (!received) {
+        if (!io.found.aborted && isConnected()) log.LogError("Closing the control connection...");
+        m_control.end(SocketParams(), quiet);
+        return false;
+    }
+    tellOfSessions(channel, reply, log);
+    channel.take(std::move(reply));
+    return true;
 }
 
 }  // namespace quarvel

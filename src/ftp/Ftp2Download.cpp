@@ -1,5 +1,6 @@
 #include "compress/Deflate.h"
 #include "core/AccountingPause.h"
+#include "core/TentativeLog.h"
 #include "ftp/DownloadFile.h"
 #include "ftp/Ftp2Engine.h"
 #include "ftp/OutputPipeCrlf.h"
@@ -18,11 +19,11 @@ constexpr const char* addressInUse = "Address already in use";
 class DownloadSink final : public _qvOutput {
 public:
     DownloadSink(_qvOutput& next, std::atomic<uint64_t>& bytes, std::atomic<uint32_t>& rate, FtpControl& control,
-                 const SocketParams& controlIo)
-        : m_next(next), m_bytes(bytes), m_rate(rate), m_control(control), m_controlIo(controlIo) {}
+                 const SocketParams& controlIo, LogBase& log)
+        : failure(log), m_next(next), m_bytes(bytes), m_rate(rate), m_control(control), m_controlIo(controlIo) {}
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
-        if (!m_next.writeBytes(bytes, count, io, log)) return false;
+        if (!m_next.writeBytes(bytes, count, io, failure)) return false;
         total += count;
         m_bytes += count;
         if (const uint32_t elapsed = ProgressMonitor::clock() - m_start)
@@ -33,6 +34,7 @@ public:
     }
 
     uint64_t total = 0;
+    TentativeLog failure;  // why something could not be written: a full disk, say
 
 private:
     _qvOutput& m_next;
@@ -197,8 +199,13 @@ bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const 
     receiveData(channel, size.bytes == 0u, convertsLineEnds ? lineEnds : retrieval.out, end, io, log);
     download.bytesReceived = end.received;
     if (end.data == DownloadEnd::aborted) io.found.aborted = true;
-    if (finishTransfer(channel, io, log)) end.lastStatus = channel.last->status;
-    const char* const why = whyIncomplete(end);
+    const bool wasCutHere = end.data == DownloadEnd::notWritten || end.data == DownloadEnd::notInflated;
+    if (finishTransfer(channel, io, log, wasCutHere)) end.lastStatus = channel.last->status;
+    const char* why = whyIncomplete(end);
+    // The part that was there may be longer than the whole. This figure alone doesn't tell: it may be what is left.
+    const bool mayBeginBehind = size.bytes && int64_t(*size.bytes) < retrieval.restartAt;
+    if (!why && settings.binary && !m_isModeZ && (mayBeginBehind || (end.endsUnsigned && !end.expected)))
+        why = compareWithSize(path, retrieval.restartAt, end, io, log);
     if (!why) return true;
 
     log.LogError(why);
@@ -207,6 +214,17 @@ bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const 
     if (end.expected) log.LogDataInt64("expectedByteCount", int64_t(*end.expected));
     state.change([](State& current) { current.partialTransfer = true; });
     return false;
+}
+
+// Null where all is there, or the server doesn't tell.
+const char* _qvFtp2::compareWithSize(TextView path, int64_t restartAt, const DownloadEnd& end, const SocketParams& io,
+                                     LogBase& log) {
+    StringBuffer text;
+    if (!sizeCmdInner(path, text, io, log) || !text.isDecimalNumber(false)) return nullptr;
+    const int64_t size = text.int64Value();
+    log.LogDataInt64("remoteFileSize", size);
+    if (size < restartAt) return "The remote file is shorter than what is there already.";
+    return restartAt + int64_t(end.received) < size ? "Downloaded byte count less than expected byte count." : nullptr;
 }
 
 // Percentages count against the whole file, of which a part may be there.
@@ -245,7 +263,7 @@ void _qvFtp2::receiveData(DataChannel& channel, bool saysEmpty, _qvOutput& out, 
     LogContextExitor context(log, "receiveDataToOutput", isLoud(log));
     const uint32_t start = ProgressMonitor::clock();
     m_control.startKeepAlive();
-    DownloadSink sink(out, bytesReceived, downloadTransferRate, m_control, io);
+    DownloadSink sink(out, bytesReceived, downloadTransferRate, m_control, io, log);
     bool success, wasWritten = true;
     if (m_isModeZ) {
         CompressedSource compressed(connection, dataIo);
@@ -259,7 +277,9 @@ void _qvFtp2::receiveData(DataChannel& channel, bool saysEmpty, _qvOutput& out, 
                                           dataIo, log);
         wasWritten = !transfer.writeFailed;
     }
+    if (!wasWritten) sink.failure.failed();
     end.received = sink.total;
+    end.endsUnsigned = success && channel.isPrivate && !dataIo.found.closeNotify;
     if (!success)
         end.data = dataIo.found.aborted || io.queryAbort(log) ? DownloadEnd::aborted
                    : !wasWritten                              ? DownloadEnd::notWritten

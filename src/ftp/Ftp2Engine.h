@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "core/Guarded.h"
 #include "ftp/DownloadSize.h"
 #include "ftp/FtpControl.h"
@@ -116,8 +118,9 @@ public:
     struct Server {
         StringBuffer syst, feat;
         bool restStream = false, mdtm = false, mlst = false, mlsd = false, xcrc = false, mfmt = false, size = false;
-        bool utf8 = false;  // stays, once it was named
+        bool utf8 = false;
         bool bsd44 = false, proFtpd = false, ignoreIntermediateByteCount = false, skipType = false;
+        bool wasAskedForModes = false;
     };
     const Server& server() const { return m_server; }
 
@@ -166,6 +169,13 @@ public:
     const FtpListing& dirCache() const { return m_listing; }
     FtpListingFormat listingFormat() const { return m_listingFormat; }
     bool isDirCacheFresh() const;
+    // Whether the last listing failed because nobody may read the directory.
+    bool wasListingDenied() const { return m_listingWasDenied; }
+    // Whether the last listing may be out of date for a file, since one of this name was uploaded after it.
+    bool wasUploaded(TextView path) const { return m_uploaded.contains(lastPart(path)); }
+    // Of a file in the current directory, by a listing that nobody else gets to see; -1 when it isn't there, or none
+    // came.
+    int64_t findSize(TextView name, const SocketParams& io, LogBase& log);
     void clearDirCache() { m_listingIsFresh = false; }
     // Fetches it unless it is fresh.
     [[nodiscard]] bool ensureDirCache(const SocketParams& io, LogBase& log);
@@ -178,6 +188,8 @@ public:
     // The first appends what there is, also of a listing that failed; the second replaces.
     [[nodiscard]] bool buildXmlDirListing(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool buildNlstXml(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
+    // Has listings tell the modes of files from now on, where the server leaves them out until it is asked.
+    void askForModes(const SocketParams& io, LogBase& log);
     // Whether an entry is a directory. Where the listing doesn't tell, it is entered and left, once, and the answer
     // stays in the entry, which may be one of a copy. False when that failed: nobody knows then where the session is.
     [[nodiscard]] bool probeEntry(qvFileInfo& entry, const SocketParams& io, LogBase& log);
@@ -185,13 +197,14 @@ public:
 
 private:
     bool isLoud(LogBase& log) const { return !settings.quiet || log.isVerbose(); }
+    static std::string lastPart(TextView path) { return std::string(path.view().substr(path.view().rfind('/') + 1)); }
     StringBuffer greeting() const {
         return state.read([](const State& current) { return current.greeting; });
     }
 
     // Connecting (Ftp2Connect.cpp)
     void resetSession();
-    bool connectAs(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log);
+    bool connectAs(TextView host, int port, const SocketParams& io, LogBase& log);
     bool connectOnce(TextView host, int port, bool explicitTls, const SocketParams& io, LogBase& log);
     bool refuseConnection(int reason, const SocketParams& io, LogBase& log);
     void noteGreeting(LogBase& log);
@@ -238,8 +251,11 @@ private:
     // Sends the command. True when the first reply is there, whatever it says.
     bool startTransfer(TextView command, TextView argument, DataChannel& channel, const SocketParams& io, LogBase& log);
     bool convertDataConnToSsl(DataChannel& channel, bool isUpload, const SocketParams& io, LogBase& log);
+    // Where a server refuses data connections, but none of their causes is to be seen in its reply.
+    void tellOfSessions(const DataChannel& channel, const FtpReply& reply, LogBase& log) const;
     void closeData(DataChannel& channel, uint32_t waitMs, const SocketParams& io, LogBase& log);
-    bool finishTransfer(DataChannel& channel, const SocketParams& io, LogBase& log);
+    uint32_t waitAfterAbort() const;
+    bool finishTransfer(DataChannel& channel, const SocketParams& io, LogBase& log, bool wasCutHere = false);
 
     // Transfers (Ftp2Download.cpp, Ftp2Upload.cpp)
     struct Retrieval;
@@ -248,6 +264,8 @@ private:
                       LogBase& log);
     void receiveData(DataChannel& channel, bool saysEmpty, _qvOutput& out, DownloadEnd& end, const SocketParams& io,
                      LogBase& log);
+    const char* compareWithSize(TextView path, int64_t restartAt, const DownloadEnd& end, const SocketParams& io,
+                                LogBase& log);
     bool uploadFromDataSource(bool append, TextView remotePath, _qvDataSource& source, int64_t size, Upload& upload,
                               const SocketParams& io, LogBase& log);
     bool sendUploadFileData(DataChannel& channel, _qvDataSource& source, int64_t size, Upload& upload,
@@ -260,15 +278,18 @@ private:
         StringBuffer& text;
         bool isRaw = false;
         std::string filter = {};  // of the entries, where the server lists more
+        bool filtersAll = false;  // for a server that takes no pattern
+        int refusal = 0;          // the status by which the server refused
     };
     bool chooseAndList(Listing& listing, const SocketParams& io, LogBase& log);
-    bool listOnce(TextView command, const StringBuffer& pattern, Listing& listing, bool& refused,
-                  const SocketParams& io, LogBase& log);
+    bool listOnce(TextView command, const StringBuffer& pattern, Listing& listing, const SocketParams& io,
+                  LogBase& log);
     bool readListing(DataChannel& channel, StringBuffer& text, const SocketParams& io, LogBase& log);
     void decodeListing(DataBuffer& data, StringBuffer& text);
     void parseListing(TextView command, const Listing& listing, LogBase& log);
 
     FtpControl m_control{settings};
+    StringBuffer m_connectedTo;  // the server, or the FTP proxy: whose certificate is to be shown
     Server m_server;
     bool m_offerTls13 = false;
     bool m_controlUsedTls = false;  // also after CCC
@@ -284,6 +305,8 @@ private:
     FtpListingFormat m_listingFormat = FtpListingFormat::other;  // that the server used last
     bool m_listingIsFresh = false;
     StringBuffer m_listedPattern;
+    bool m_listingWasDenied = false;
+    std::set<std::string> m_uploaded;  // names, since the last listing
 };
 
 }  // namespace quarvel

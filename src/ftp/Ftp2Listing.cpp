@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <tuple>
 
 #include "compress/Deflate.h"
 #include "ftp/Ftp2Engine.h"
@@ -26,6 +27,12 @@ bool findsNothing(const FtpReply& reply) {
     const auto says = [&](const char* words) { return reply.text.containsNoCase(words); };
     return (reply.status == 450 && (says("No such file") || says("No files found"))) ||
            (reply.status == 550 && (says("not exist") || says("cannot find")));
+}
+
+bool isDenied(const FtpReply& reply) {
+    const auto says = [&](const char* words) { return reply.text.containsNoCase(words); };
+    return (reply.status == 550 && (says("denied") || says("permission") || says("not permitted"))) ||
+           says("failed to open directory");  // with a status of success
 }
 
 std::vector<std::string_view> linesOf(const StringBuffer& text) {
@@ -111,19 +118,26 @@ bool _qvFtp2::chooseAndList(Listing& listing, const SocketParams& io, LogBase& l
         usesMlsd = false;
     }
     listing.filter = filter.view();
-    bool refused = false;
-    if (listOnce(usesMlsd ? "MLSD" : olderCommand, pattern, listing, refused, io, log)) return true;
-    if (!usesMlsd || !refused || !listOnce(olderCommand, pattern, listing, refused, io, log)) return false;
-    settings.allowMlsd = false;
-    return true;
+    const auto isUnknown = [&] { return listing.refusal == 500 || listing.refusal == 502; };
+    if (!listOnce(usesMlsd ? "MLSD" : olderCommand, pattern, listing, io, log)) {
+        if (!usesMlsd || !isUnknown() || !listOnce(olderCommand, pattern, listing, io, log)) return false;
+        settings.allowMlsd = false;
+    }
+    // Some servers take a pattern for the name of a file that they don't have.
+    const bool mayBeName = listing.refusal == 550 && pattern.containsChar('*') && !pattern.containsAnyOf("/?[");
+    if (!mayBeName || listing.isRaw) return true;
+    listing.filtersAll = true;
+    const char* const command = m_server.mlsd && settings.allowMlsd ? "MLSD" : olderCommand;
+    return listOnce(command, {}, listing, io, log);
 }
 
-bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& listing, bool& refused,
-                       const SocketParams& io, LogBase& log) {
+bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& listing, const SocketParams& io,
+                       LogBase& log) {
     LogContextExitor context(log, "fetchDirListing2", isLoud(log));
-    refused = false;
+    listing.refusal = 0;
     m_listing.clear();
-    m_listingIsFresh = false;
+    m_uploaded.clear();
+    m_listingIsFresh = m_listingWasDenied = false;
     m_listedPattern.setString(listing.pattern);
     m_listedPattern.trim();
     listing.text.clear();
@@ -138,8 +152,9 @@ bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& l
     const FtpReply& first = *channel.first;
     if (!first.isPreliminary() && !first.isPositive()) {
         closeData(channel, 50, io, log);
-        refused = first.status == 500 || first.status == 502;
-        if (first.status == 550 || findsNothing(first)) return m_listingIsFresh = true;
+        listing.refusal = first.status;
+        m_listingWasDenied = isDenied(first);
+        if (!m_listingWasDenied && (first.status == 550 || findsNothing(first))) return m_listingIsFresh = true;
         log.LogDataMax("ftpReply", first.text, 2000);
         return false;
     }
@@ -155,7 +170,8 @@ bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& l
     if (!listing.isRaw) parseListing(command, listing, log);
 
     if (!finishTransfer(channel, io, log)) return fail(log, "Failed to read control channel final reply.");
-    if (!channel.last->isPositive() && !findsNothing(*channel.last)) {
+    m_listingWasDenied = isDenied(*channel.last);
+    if (m_listingWasDenied || (!channel.last->isPositive() && !findsNothing(*channel.last))) {
         log.LogError("Final reply indicates an error.");
         log.LogDataMax("ftpReply", channel.last->text, 2000);
         log.LogDataLong("statusCode2", channel.last->status);
@@ -246,6 +262,45 @@ void _qvFtp2::parseListing(TextView command, const Listing& listing, LogBase& lo
     } else {
         m_listingFormat = parseDirListing(in, !isLoud(log), log);
     }
+    if (!listing.filtersAll) return;
+    FtpListing matching;
+    for (const qvFileInfo& entry : m_listing.entries())
+        if (entry.path.matchesWildcard(listing.filter, true)) matching.addEntry(entry);
+    m_listing = std::move(matching);
+}
+
+int64_t _qvFtp2::findSize(TextView name, const SocketParams& io, LogBase& log) {
+    auto kept = std::tuple(m_listing, m_listingFormat, m_listingIsFresh, m_listedPattern, m_uploaded);
+    StringBuffer text;
+    int64_t size = -1;
+    if (fetchDirListing("*", text, io, log))
+        if (const qvFileInfo* const entry = m_listing.at(m_listing.findEntryIndex(name))) size = int64_t(entry->size);
+    std::tie(m_listing, m_listingFormat, m_listingIsFresh, m_listedPattern, m_uploaded) = std::move(kept);
+    return size;
+}
+
+void _qvFtp2::askForModes(const SocketParams& io, LogBase& log) {
+    // "MLST type*;size*;modify*;unix.mode;": those with a star are on.
+    const std::string_view features = m_server.feat.view();
+    const size_t start = features.find("MLST ");
+    if (start == std::string_view::npos || m_server.wasAskedForModes) return;
+    std::string_view facts = features.substr(start + 5);
+    facts = facts.substr(0, facts.find_first_of("\r\n"));
+    StringBuffer wanted("MLST ");
+    bool leavesOutModes = false;
+    while (!facts.empty()) {
+        std::string_view fact = facts.substr(0, facts.find(';'));
+        facts.remove_prefix(std::min(fact.size() + 1, facts.size()));
+        const bool isOff = !fact.ends_with('*'), isMode = StringBuffer(fact).equalsNoCase("unix.mode");
+        if (isOff && !isMode) continue;
+        leavesOutModes |= isMode;
+        if (!isOff) fact.remove_suffix(1);
+        wanted.append2(fact, ";");
+    }
+    if (!leavesOutModes) return;
+    m_server.wasAskedForModes = true;
+    FtpReply reply;
+    std::ignore = askForReply("OPTS", wanted, reply, io, log);
 }
 
 bool _qvFtp2::probeEntry(int index, const SocketParams& io, LogBase& log) {
@@ -309,8 +364,7 @@ bool _qvFtp2::buildNlstXml(TextView pattern, StringBuffer& xml, const SocketPara
     StringBuffer text;
     Listing listing{pattern, text};
     listing.filter = pattern;
-    bool refused;
-    if (!listOnce("NLST", pattern, listing, refused, io, log)) return false;
+    if (!listOnce("NLST", pattern, listing, io, log)) return false;
     xml.append2(xmlDeclaration, "<nlst>\r\n");
     for (const std::string_view line : linesOf(text))
         if (const std::string_view name = trimmed(line); !name.empty()) xml.append3("<e>", escaped(name), "</e>\r\n");

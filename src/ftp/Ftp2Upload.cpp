@@ -121,6 +121,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
         const bool mayTryAgain = settings.quiet && !second && !settings.passive && !channel.connection;
         if (!mayTryAgain || !channel.first->isRefusal()) break;
     }
+    m_uploaded.insert(lastPart(path));
     upload.finalStatus = channel.last ? channel.last->status : 0;
     if (!channel.first->isPreliminary()) {
         closeData(channel, 50, io, log);
@@ -143,13 +144,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
     }
 
     if (io.monitor()) io.monitor()->progressInfo("PutFile", "Reading final reply.");
-    if (!finishTransfer(channel, io, log)) {
-        if (!io.found.aborted && isConnected()) {
-            log.LogError("Closing the control connection...");
-            Disconnect(false, io, log);
-        }
-        return fail(log, "No final status reply.");
-    }
+    if (!finishTransfer(channel, io, log)) return fail(log, "No final status reply.");
     upload.finalStatus = channel.last->status;
     upload.skip = upload.finalStatus == 550 || (wasRefused && channel.last->isRefusal());
     if (!channel.last->isPositive()) {

@@ -63,9 +63,10 @@ void FtpControl::note(TextView text) {
 
 void FtpControl::use(Ref<Socket2> connection) {
     m_talk.emplace(connection);
+    m_talk->limitWholeLines();
     m_connection.change([&](Ref<Socket2>& current) { current = std::move(connection); });
     m_owed = 1;
-    m_doubtful = false;
+    m_doubtful = m_hasRestartPosition = false;
     m_noops = 0;
     session.clearSessionInfo();
 }
@@ -115,8 +116,17 @@ bool FtpControl::send(TextView command, TextView argument, const SocketParams& i
     LogContextExitor context(log, "sendCommand", isLoud(log));
     if (!requireConnection(log)) return false;
     if (command.isNone()) return fail(log, "Cannot send a null FTP command.");
+    const auto leave = [&](const char* why) {
+        // For the server that stands for whatever file comes next.
+        if (m_hasRestartPosition) end(io, log);
+        return fail(log, why);
+    };
     if (!receiveOwed(io, log) || !clearUnexpected(io, log))
-        return fail(log, "Failed to ensure that the FTP control channel is clear and ready.");
+        return leave("Failed to ensure that the FTP control channel is clear and ready.");
+    if (io.queryAbort(log)) {
+        io.found.aborted = true;
+        return leave("Aborted by application");
+    }
 
     StringBuffer line;
     line.setSecure(true);
@@ -140,6 +150,7 @@ bool FtpControl::send(TextView command, TextView argument, const SocketParams& i
     m_talk->setTimeoutMs(m_settings.idleTimeoutMs);
     if (!m_talk->send(line, io, log)) return fail(log, "Failed to send command on FTP control connection.");
     ++m_owed;
+    m_hasRestartPosition = command.view() == "REST";
     shown.appendCrlf();
     note(shown);
     if (io.monitor()) io.monitor()->progressInfo("FtpCmdSent", shown.getString());
@@ -259,15 +270,17 @@ bool FtpControl::receiveOwed(const SocketParams& io, LogBase& log) {
     return true;
 }
 
-void FtpControl::settle(const SocketParams& io, LogBase& log) {
+void FtpControl::settle(const SocketParams& io, LogBase& log, uint32_t waitMs) {
     if (io.found.aborted) return;  // the next command will see to it
     LogContextExitor context(log, "readRepliesAfterFailedDataConn", isLoud(log));
     FtpReply late;
     for (int replies = 0; m_owed && m_talk; ++replies)
-        if (replies == mostUnexpected || !receive(late, 1000, io, log)) {
-            if (m_talk) m_talk->end("The server owes a reply.", io, log);
-            drop();
-        }
+        if (replies == mostUnexpected || !receive(late, waitMs, io, log)) end(io, log);
+}
+
+void FtpControl::end(const SocketParams& io, LogBase& log) {
+    if (m_talk) m_talk->end("The server owes a reply.", io, log);
+    drop();
 }
 
 bool FtpControl::simpleCommand(TextView command, TextView argument, int lowest, int highest, FtpReply& reply,
@@ -312,7 +325,11 @@ bool FtpControl::keepAlive(const SocketParams& io, LogBase& log) {
 
 bool FtpControl::receiveFinal(FtpReply& reply, uint32_t waitMs, const SocketParams& io, LogBase& log) {
     const int noops = std::exchange(m_noops, 0);
-    if (!receive(reply, waitMs, io, log)) return false;
+    // Some servers tell more before they are done, and one of them nothing but that after an abort.
+    for (int replies = 0; replies == 0 || reply.isPreliminary(); ++replies) {
+        if (replies == mostUnexpected) return m_talk->end("The server sends without being asked.", io, log);
+        if (!receive(reply, waitMs, io, log)) return false;
+    }
     // A server may answer these during the transfer: so it is their number that counts, not their place.
     const auto answersNoop = [](const FtpReply& each) {
         return each.status == 200 || each.status == 500 || each.status == 502;

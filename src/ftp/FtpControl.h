@@ -49,7 +49,10 @@ public:
     [[nodiscard]] bool receiveFinal(FtpReply& reply, uint32_t waitMs, const SocketParams& io, LogBase& log);
     // Reads what is owed after a failure, for a short time. What doesn't come ends the connection: nobody could tell
     // later what it answers.
-    void settle(const SocketParams& io, LogBase& log);
+    void settle(const SocketParams& io, LogBase& log, uint32_t waitMs = 1000);
+    void end(const SocketParams& io, LogBase& log);
+    // REST went out, and no transfer yet.
+    bool hasRestartPosition() const { return m_hasRestartPosition; }
 
     // During a transfer: sends NOOP when a minute has passed since this was asked first, or since the last one.
     [[nodiscard]] bool keepAlive(const SocketParams& io, LogBase& log);
@@ -80,6 +83,7 @@ private:
     SessionLog m_sessionLog;
     int m_owed = 0;           // replies to come, preliminary ones apart
     bool m_doubtful = false;  // what came last was no reply: the true one may follow, or not
+    bool m_hasRestartPosition = false;
     int m_noops = 0;
     uint32_t m_lastNoop = 0;
 };

@@ -47,6 +47,18 @@ struct FtpSettings {
     bool preferNlst = false;
     bool allowMlsd = true;
 
+    // What the application chose of these: a server changes them for its own session alone.
+    struct {
+        StringBuffer commandCharset = "ansi", dirListingCharset = "ansi";
+        bool allowMlsd = true;
+    } own;
+    void forgetServer() {
+        commandCharset = own.commandCharset;
+        dirListingCharset = own.dirListingCharset;
+        allowMlsd = own.allowMlsd;
+        if (!useEpsvSet) useEpsv = false;
+    }
+
     // Of the call: one of many files, whose steps are logged in verbose mode alone. One that cannot be had is left out.
     bool quiet = false;
 

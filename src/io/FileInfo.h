@@ -32,6 +32,7 @@ public:
     bool isRegularFile = false;
     StringBuffer listingFormat;  // "unix", "netware", "openvms" …
     StringBuffer permissions;    // as listed: drwxr-xr-x
+    int unixMode = -1;           // the same as a number, where the server tells
     StringBuffer group;
     StringBuffer owner;
 };

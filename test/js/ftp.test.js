@@ -201,6 +201,43 @@ test('trees follow each other', async (t) => {
   assert.deepStrictEqual([fs.readdirSync(server.home), fs.readdirSync(`${folder}/outside`)], [[], ['kept']]);
 });
 
+test('a tree goes up whole, or the result is false', async (t) => {
+  const folder = folderOf(t);
+  const denies = (commands, where = '') => (root) => [`<Directory ${root}/home${where}>`, `<Limit ${commands}>`, 'DenyAll', '</Limit>', '</Directory>'];
+  const files = { 'big': 'x'.repeat(1e6), 'closed/in': 'in', run: 'new', 'run.part': 'another' };
+  const source = makeTree(`${folder}/source`, files);
+  const names = (root) => treeOf(root).map(([name, content]) => (content === 'folder' ? `${name}/` : name));
+  for (const [lines, success] of [[undefined, true], [denies('STOR', '/closed'), false], [denies('RNFR RNTO'), true], [denies('SITE_CHMOD'), true]]) {
+    const server = await startProftpd(t, lines);
+    makeTree(server.home, { run: 'old', 'run.part': files['run.part'] });
+    fs.chmodSync(`${server.home}/run`, 0o755);
+    fs.utimesSync(`${server.home}/run`, 1e9, 1e9);
+    const ftp = connected(server, { AutoGetSizeForProgress: true });
+    // What breaks off leaves nothing that looks like a new file.
+    ftp.PercentDone = (percent) => percent > 50;
+    assert.strictEqual(ftp.PutTree(source), false);
+    assert.deepStrictEqual(names(server.home), ['run', 'run.part']);
+    ftp.PercentDone = () => false;
+    assert.strictEqual(ftp.SyncRemoteTree(source, 2), success, ftp.LastErrorText);
+    assert.deepStrictEqual(names(server.home), names(source).filter((name) => success || name !== 'closed/in'));
+    for (const name of ['big', 'run', 'run.part']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), files[name]);
+    assert.strictEqual(fs.statSync(`${server.home}/run`).mode & 0o777, 0o755);
+    if (success) continue;
+    const plan = ftp.CreatePlan(source);
+    assert.strictEqual(ftp.PutPlan(plan, `${folder}/log`), false);
+    assert.doesNotMatch(fs.readFileSync(`${folder}/log`, 'utf8'), /closed\/in/);
+    assert.strictEqual(ftp.MPutFiles(`${source}/*`), -1);  // where the plan has led to
+  }
+
+  // No command can have such a name in it.
+  const server = await startProftpd(t), ftp = connected(server);
+  fs.writeFileSync(`${source}/a\nb`, '');
+  fs.mkdirSync(`${source}/c\nd`);
+  assert.strictEqual(ftp.PutTree(source), false);
+  assert.match(ftp.LastErrorText, /localFilepath: .*a=0Ab/);
+  assert.deepStrictEqual(names(server.home), names(source).filter((name) => !name.includes('\n')));
+});
+
 test('a plan goes on where it stopped', async (t) => {
   const server = await startProftpd(t), folder = folderOf(t);
   const source = makeTree(`${folder}/source`, { a: '1', 'b,c': '2', 'd/e': '3' });
@@ -289,6 +326,27 @@ test('an old listing does not tell whether a file is whole', async (t) => {
   assert.strictEqual(ftp.GetDirCount(), 1);
   ok(ftp, ftp.PutFileFromTextData('a', 'text', 'utf-8'));
   assert.strictEqual(ftp.GetRemoteFileTextData('a'), 'text', ftp.LastErrorText);
+  // The listing stays, for those who go through it by number.
+  fs.writeFileSync(`${folder}/b.tmp`, 'new');
+  assert.deepStrictEqual([ftp.GetSizeByName('a'), ftp.GetSize(0), ftp.GetDirCount()], [4, 11, 1]);
+  // This server takes a pattern for a name.
+  assert.strictEqual(ftp.DeleteMatching('*.tmp'), 1, ftp.LastErrorText);
+  assert.deepStrictEqual(fs.readdirSync(folder), ['a']);
+});
+
+test('a folder that nobody may read is no empty one', async (t) => {
+  const folder = folderOf(t), home = makeTree(`${folder}/home`, { 'closed/in': '', 'open/x': '1', 'open/x ': '2' });
+  fs.chmodSync(folder, 0o755);
+  fs.chmodSync(`${home}/closed`, 0o333);
+  const isRoot = process.getuid() === 0;  // to whom nothing is closed
+  const server = await startServer(t, isRoot ? 'setpriv' : '/usr/bin/python3', (port) => [...(isRoot ? ['--reuid=65534', '--clear-groups', '/usr/bin/python3'] : []),
+    '-m', 'pyftpdlib', '-i', '127.0.0.1', '-p', port, '-d', home, '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
+  const ftp = connected({ port: server.port, user: 'zoe', password: 'x' });
+  assert.strictEqual(ftp.DownloadTree(`${folder}/copy`), false);
+  assert.deepStrictEqual(treeOf(`${folder}/copy`).map(([name]) => name), ['closed', 'open', 'open/x', 'open/x ']);
+  // Files may go into it all the same.
+  ok(ftp, ftp.SyncRemoteTree(makeTree(`${folder}/source`, { 'closed/new': 'new' }), 1));
+  assert.strictEqual(fs.readFileSync(`${home}/closed/new`, 'utf8'), 'new');
 });
 
 test('a server with an IPv6 address', async (t) => {
@@ -345,5 +403,54 @@ test('who asks for TLS gets it, or no connection', async (t) => {
     Object.assign(ftp, { Hostname: '127.0.0.254', ProxyHostname: '127.0.0.254', Port: port, Ssl: true, AuthTls: false, ProxyMethod });
     assert.strictEqual(ftp.Connect(), false);
     assert.deepStrictEqual([ftp.Ssl, ftp.AuthTls], [ssl, authTls]);
+  }
+});
+
+test('TLS goes to a proxy, too, and its end is signed', async (t) => {
+  // A server that says itself what it is: the proxy that the application is told of, or one that refuses TLS.
+  const make = ({ key, cert, refuses }) => net.createServer((socket) => {
+    const secure = (raw) => new tls.TLSSocket(raw, { isServer: true, key, cert, maxVersion: 'TLSv1.2' }).on('error', () => {});
+    const content = Buffer.alloc(50000, 'x');
+    let caller = null;
+    const converse = (control, isSecure) => control.on('error', () => {}).on('data', (lines) => {
+      for (const line of String(lines).trim().split('\r\n')) {
+        const [command, name] = line.split(' '), say = (text) => control.write(`${text}\r\n`);
+        tell([isSecure, line]);
+        if (command === 'AUTH' && !refuses) {
+          say('234 Go');
+          control.removeAllListeners('data');
+          converse(secure(control), true);
+        } else if (command === 'PASV') {
+          let called;
+          caller = new Promise((done) => (called = done));
+          const listener = net.createServer(called).listen(0, '127.0.0.1', () => {
+            const { port } = listener.address();
+            say(`227 (127,0,0,1,${port >> 8},${port & 255})`);
+          });
+        } else if (command === 'RETR') {
+          say('150 Here it comes');
+          caller.then((raw) => {
+            const data = secure(raw), rest = name === 'cut' ? content.subarray(0, 32768) : content;
+            data.write(rest, () => (name === 'signed' ? data.end() : raw.end()));
+            raw.on('close', () => say('226 Done'));
+          });
+        } else say({ AUTH: '502 No', USER: '331 Password', PASS: '230 In', SIZE: `213 ${content.length}` }[command] || '200 OK');
+      }
+    });
+    socket.write('220 Proxy\r\n');
+    converse(socket, false);
+  });
+  const pair = { key: String(fs.readFileSync(certificate('server.key'))), cert: String(fs.readFileSync(certificate('server.pem'))) };
+  new TrustedRoots().LoadPemFile(certificate('root.pem'));
+  for (const refuses of [false, true]) {
+    const proxy = await serve(t, make, { ...pair, refuses });
+    const ftp = Object.assign(new Ftp2(), { Hostname: 'far.example', Username: 'u', Password: 'p', AuthTls: true, ProxyMethod: 2, ProxyHostname: 'localhost', ProxyPort: proxy.port });
+    assert.strictEqual(ftp.Connect(), !refuses, ftp.LastErrorText);
+    const sizes = ['signed', 'unsigned', 'cut'].map((name) => [ftp.GetRemoteFileBinaryData(name).length, ftp.LastMethodSuccess]);
+    if (!refuses) assert.deepStrictEqual(sizes, [[50000, true], [50000, true], [32768, false]], ftp.LastErrorText);
+    ftp.Disconnect();
+    const said = await proxy.said(1);
+    assert.deepStrictEqual(said.filter(([isSecure]) => !isSecure), [[false, 'AUTH TLS']]);
+    assert.strictEqual(said.filter(([, line]) => line.startsWith('SIZE')).length, refuses ? 0 : 2);
   }
 });

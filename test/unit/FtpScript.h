@@ -23,6 +23,7 @@ public:
         bool closes = false;  // the control connection, after the last reply
         int lastAfterMs = 0;
         bool cutsData = false;  // the data connection, before anything goes over it
+        bool dribbles = false;  // the first reply, a byte each 50 ms
     };
     std::map<std::string, Answer> answers{{"FEAT", {"211 REST STREAM SIZE"}}, {"REST", {"350 OK"}}};
     std::string greeting = "220 Ready";
@@ -86,7 +87,11 @@ private:
                 answer.first =
                     "227 (127,0,0,1," + std::to_string(dataPort / 256) + "," + std::to_string(dataPort % 256) + ")";
             }
-            say(caller, answer.first, log);
+            for (size_t i = 0; answer.dribbles && i < answer.first.size(); ++i) {
+                if (!caller.sendFewBytes(TextView(answer.first.substr(i, 1)), 5000, io, log)) return;
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            }
+            say(caller, answer.dribbles ? " " : answer.first, log);
             if (answer.data) {
                 const Ref<Socket2> data = dataListener.acceptNextConnectionHB(false, {}, 5000, io, log);
                 if (data && answer.cutsData) {

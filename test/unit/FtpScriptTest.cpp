@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "FileSizeLimit.h"
 #include "FtpScript.h"
 #include "FtpSession.h"
 
@@ -66,6 +67,14 @@ TEST_F(FtpScriptTest, ALateReplyAnswersNoOtherCommand) {
     server.answers["STAT"] = {.first = "211 Status\r\n220 Extra"};
     EXPECT_TRUE(engine.stat(text, io, log) && noop()) << errors();
     EXPECT_EQ(lastReply(), "200 OK");
+    // A line that comes byte by byte is one that doesn't come.
+    server.answers["STAT"] = {.first = "211 " + std::string(36, '.'), .dribbles = true};
+    engine.settings.idleTimeoutMs = 300;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(engine.stat(text, io, log));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1500));
+    engine.settings.idleTimeoutMs = 10000;
+    EXPECT_TRUE(noop()) << errors();
     server.answers["STAT"] = {.first = "421 Closing", .closes = true};
     EXPECT_FALSE(engine.stat(text, io, log));
     EXPECT_FALSE(noop());
@@ -103,6 +112,26 @@ TEST_F(FtpScriptTest, GreetingsDecide) {
     EXPECT_EQ(io.found.connectFailReason, 201);
     EXPECT_FALSE(engine.Login(io, log));
     EXPECT_FALSE(has(server.heard(), "AUTH TLS\nUSER"));
+}
+
+TEST_F(FtpScriptTest, WhatOneServerSaidHoldsForNoOther) {
+    engine.settings.commandCharset = engine.settings.own.commandCharset = "iso-8859-2";
+    server.greeting = "220 GIS FTP Server (java -1) ProFTPD 1";
+    server.answers["FEAT"] = {"211 UTF8 XCRC MLST SIZE"};
+    server.answers["MLSD"] = {"500 What?"};
+    server.answers["LIST"] = {"550 None"};
+    ASSERT_TRUE(connect()) << errors();
+    EXPECT_EQ(names(), "") << errors();
+    EXPECT_TRUE(engine.server().skipType && engine.server().proFtpd && engine.server().xcrc);
+    EXPECT_TRUE(engine.settings.commandCharset.equals("utf-8"));
+    server.greeting = "220 Ready";
+    server.answers["FEAT"] = {"500 What?"};
+    server.heard();
+    EXPECT_FALSE(connect());  // without FEAT
+    EXPECT_TRUE(has(server.heard(), "TYPE I\n"));
+    EXPECT_FALSE(engine.server().proFtpd || engine.server().xcrc || engine.server().size);
+    EXPECT_TRUE(engine.settings.commandCharset.equals("iso-8859-2"));
+    EXPECT_TRUE(engine.settings.dirListingCharset.equals("ansi") && engine.settings.allowMlsd);
 }
 
 TEST_F(FtpScriptTest, PrivateDataNeverGoInTheClear) {
@@ -234,6 +263,45 @@ TEST_F(FtpScriptTest, AnotherAttemptBeginsAtTheSamePlace) {
     EXPECT_EQ(server.heard(), "PASV\nREST 5\nRETR a\nPASV\nREST 5\nRETR a\n");
 }
 
+// The size that comes with the file may be that of the whole or of what is left.
+TEST_F(FtpScriptTest, APartIsNoLongerThanTheWhole) {
+    ASSERT_TRUE(connect()) << errors();
+    server.answers["RETR"] = {"150 Here (2 bytes)", "", "226 Done"};
+    for (const char* size : {"213 2", "213 8", "500 What?"}) {
+        write("a", "12345678");
+        server.answers["SIZE"] = {size};
+        engine.settings.restartNext = true;
+        EXPECT_EQ(downloadFile("a"), std::string(size) != "213 2") << errors();
+        EXPECT_EQ(read("a"), "12345678");
+    }
+}
+
+// An abort that comes between two commands ends the call, and not the session. But after REST, the server would begin
+// the next file behind its start.
+TEST_F(FtpScriptTest, AnAbortEndsNoMoreThanItsCall) {
+    struct Stop : ProgressEvent {
+        void ProgressInfo(const char*, const char* value) override {
+            if (std::string_view(value).starts_with(behind)) log->requestAbort(true);
+        }
+        std::string_view behind;
+        LogBase* log;
+    } stop;
+    stop.log = &log;
+    ProgressMonitor monitor(&stop, 0, 100, 0);
+    ASSERT_TRUE(connect()) << errors();
+    for (const char* behind : {"227", "350"}) {
+        write("a", "12345");
+        engine.settings.restartNext = true;
+        stop.behind = behind;
+        server.heard();
+        _qvFtp2::Download download;
+        EXPECT_FALSE(engine.downloadToFile("a", folder + "a", download, SocketParams(&monitor), log));
+        log.forgetAbortRequest();
+        EXPECT_EQ(noop(), behind[0] == '2') << errors();
+        EXPECT_FALSE(has(server.heard(), "RETR"));
+    }
+}
+
 TEST_F(FtpScriptTest, AnAbortedDownloadLeavesTheSessionInOrder) {
     ASSERT_TRUE(connect()) << errors();
     struct Stop : ProgressEvent {
@@ -249,6 +317,18 @@ TEST_F(FtpScriptTest, AnAbortedDownloadLeavesTheSessionInOrder) {
     EXPECT_TRUE(engine.state.snapshot().partialTransfer);
     EXPECT_TRUE(noop()) << errors();
     EXPECT_EQ(lastReply(), "200 OK");
+    // Where the last reply doesn't come, nobody could tell later what answers what.
+    server.answers["RETR"].last = "150 So fast";
+    ProgressMonitor another(&stop, 10, 100, 0);
+    for (ProgressMonitor* each : {&another, static_cast<ProgressMonitor*>(nullptr)}) {  // the second can't be written
+        engine.settings.idleTimeoutMs = 300;
+        DataBuffer more;
+        OutputDataBuffer good(more);
+        EXPECT_FALSE(engine.downloadToOutput("a", 0, each ? good : out, download, SocketParams(each), log));
+        EXPECT_FALSE(engine.isConnected()) << errors();
+        engine.settings.idleTimeoutMs = 10000;
+        ASSERT_TRUE(connect()) << errors();
+    }
 }
 
 TEST_F(FtpScriptTest, OnlyWhatWasSentIsUploaded) {
@@ -313,6 +393,11 @@ TEST_F(FtpScriptTest, AFullDiskFailsADownload) {
     EXPECT_FALSE(engine.downloadToOutput("a", 0, full, download, io, log));
     EXPECT_TRUE(has(errors(), "Failed to send received data to output."));
     EXPECT_TRUE(noop()) << errors();
+    {
+        const FileSizeLimit limit(3);
+        EXPECT_FALSE(downloadFile("a"));
+    }
+    EXPECT_TRUE(has(errors(), "File too large"));
 }
 
 TEST_F(FtpScriptTest, SizesAreAskedInAnotherCharsetToo) {
@@ -341,8 +426,14 @@ TEST_F(FtpScriptTest, ListingsAreTakenAsTheyCome) {
         EXPECT_EQ(names(), answer.first[0] == '2' ? "a b " : "") << errors();
         EXPECT_TRUE(engine.isDirCacheFresh());
     }
+    for (const char* reply : {"550 a: Permission denied", "226 Done (but failed to open directory)"}) {
+        server.answers["LIST"] = {reply};
+        EXPECT_EQ(names(), "failed");
+        EXPECT_TRUE(engine.wasListingDenied());
+    }
     server.answers["LIST"] = {"425 Can't open"};
     EXPECT_EQ(names(), "failed");
+    EXPECT_FALSE(engine.wasListingDenied());
     server.answers["LIST"] = {"150 Here", list, "451 Broken"};
     EXPECT_EQ(names(), "failed");
     EXPECT_TRUE(noop()) << errors();

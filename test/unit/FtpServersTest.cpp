@@ -69,6 +69,15 @@ TEST_F(FtpServersTest, TlsTakesWhatTheServerHas) {
         ASSERT_TRUE(connectTo(server.port)) << errors();
         EXPECT_TRUE(upload("a", "content") && download("a") == "content") << errors();
     }
+
+    // Without a session that can be resumed, this one takes no data.
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    const ProFtpd server(folder, "TLSProtocol TLSv1.3");
+    ASSERT_TRUE(connectTo(server.port)) << errors();
+    errors();
+    EXPECT_FALSE(upload("a", "content"));
+    EXPECT_NE(errors().find("may want the TLS session of the control connection resumed"), std::string::npos);
 }
 
 TEST_F(FtpServersTest, TransfersGoOnWhereTheyStopped) {
@@ -191,7 +200,7 @@ TEST_F(FtpServersTest, PyftpdlibTakesAllOfIt) {
     });
     for (bool passive : {true, false}) {
         engine.settings.passive = passive;
-        engine.settings.useEpsv = passive;
+        engine.settings.useEpsv = engine.settings.useEpsvSet = passive;
         ASSERT_TRUE(connectTo(server.port)) << errors();
         const std::string content = numbers(500000);
         EXPECT_TRUE(upload("a", content) && download("a") == content) << errors();

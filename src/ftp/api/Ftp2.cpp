@@ -83,7 +83,7 @@ void ClsFtp2::put_CommandCharset(const XString& charset) {
     name.trim();
     name.toLowerCase();
     if (name.equals("utf8")) name.setString("utf-8");
-    set(&FtpSettings::commandCharset, name);
+    m_choices.change([&](auto& all) { all.session.commandCharset = all.session.own.commandCharset = name; });
 }
 
 void ClsFtp2::put_ForcePortIpAddress(const XString& address) {
@@ -275,6 +275,7 @@ bool ClsFtp2::loginOnce(Call& call) {
     log.LogInfo("Login successful.");
 
     StringBuffer text;
+    bool sendsFeat = get_AutoFeat();
     if (!get_AutoSyst()) {
         log.LogInfo("Did not automatically send SYST command after connect.");
     } else if (!engine.syst(text, io, log)) {
@@ -283,10 +284,10 @@ bool ClsFtp2::loginOnce(Call& call) {
         log.LogDataSb("Syst", text);
         if (text.contains("MVS z/OS")) {
             log.LogInfo("FEAT command not supported on this type of FTP server.");
-            put_AutoFeat(false);
+            sendsFeat = false;
         }
     }
-    if (!get_AutoFeat())
+    if (!sendsFeat)
         log.LogInfo("Did not automatically send FEAT command after connect.");
     else if (!engine.feat(method != 0, text, io, log))
         log.LogError("FEAT command failed");

@@ -98,11 +98,17 @@ public:
 
     // Listings and trees
     bool get_AllowMlsd() const { return setting(&FtpSettings::allowMlsd); }
-    void put_AllowMlsd(bool allow) { set(&FtpSettings::allowMlsd, allow); }
+    void put_AllowMlsd(bool allow) {
+        m_choices.change([&](auto& all) { all.session.allowMlsd = all.session.own.allowMlsd = allow; });
+    }
     void get_CommandCharset(XString& out) const { out.setFromUtf8(setting(&FtpSettings::commandCharset)); }
     void put_CommandCharset(const XString& charset);
     void get_DirListingCharset(XString& out) const { out.setFromUtf8(setting(&FtpSettings::dirListingCharset)); }
-    void put_DirListingCharset(const XString& charset) { set(&FtpSettings::dirListingCharset, StringBuffer(charset)); }
+    void put_DirListingCharset(const XString& charset) {
+        m_choices.change([&](auto& all) {
+            all.session.dirListingCharset = all.session.own.dirListingCharset = StringBuffer(charset);
+        });
+    }
     void get_ListPattern(XString& out) const { out.setFromUtf8(setting(&FtpSettings::listPattern)); }
     void put_ListPattern(const XString& pattern);
     bool get_PreferNlst() const { return setting(&FtpSettings::preferNlst); }

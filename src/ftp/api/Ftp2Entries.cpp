@@ -222,13 +222,16 @@ int64_t ClsFtp2::getSize64ByName(Call& call, const XString& name) {
         const qvFileInfo* const entry = engine.dirCache().at(engine.dirCache().findEntryIndex(name));
         return entry ? int64_t(entry->size) : -1;
     };
-    if (engine.isDirCacheFresh())
+    const bool isFresh = engine.isDirCacheFresh();
+    if (isFresh && !engine.wasUploaded(name))
         if (const int64_t size = listed(); size >= 0) return size;
     if (engine.server().size) {
         StringBuffer size;
         return engine.sizeCmd(name, true, size, call.io, call.log()) && size.isDecimalNumber(false) ? size.int64Value()
                                                                                                     : -1;
     }
+    // Programs go through the listing by number while they upload.
+    if (isFresh) return engine.findSize(name, call.io, call.log());
     StringBuffer text;
     if (engine.fetchDirListing("*", text, call.io, call.log())) return listed();
     call.log().LogError(noListing);

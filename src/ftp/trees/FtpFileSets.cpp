@@ -113,21 +113,24 @@ int putMatchingFtpFiles(const FtpWalk& walk, const XString& localPattern) {
     if (walk.io.monitor()) walk.io.monitor()->progressReset(total);
 
     int count = 0;
+    bool isComplete = true;
     for (const std::string& name : names) {
         const std::string local = std::string(directory.view()) + "/" + name;
         if (walk.isVetoed(&ProgressEvent::UploadFileBegin, local)) continue;
         const uint64_t before = walk.engine.bytesSent;
         _qvFtp2::Upload upload;
-        if (walk.uploadFile(name, local, upload)) {
+        const bool isRefused = name.find_first_of("\r\n") != std::string::npos;  // no command can have that
+        if (!isRefused && walk.uploadFile(name, local, upload)) {
             walk.listener.UploadFileEnd(local.c_str(), walk.engine.bytesSent - before);
             ++count;
-        } else if (!upload.skip) {
-            walk.log.LogData("filename", local);
-            walk.log.LogError(notAll);
-            return -1;
+            continue;
         }
+        walk.log.LogDataQpStr("filename", local);
+        isComplete = false;
+        if (!isRefused && !upload.skip) break;
     }
-    return count;
+    if (!isComplete) walk.log.LogError(notAll);
+    return isComplete ? count : -1;
 }
 
 namespace {
@@ -152,8 +155,12 @@ bool deleteDirContents(const FtpWalk& walk, const std::string& folder, int depth
         const std::string path = folder + entry.path.getString();
         if (walk.isVetoed(&ProgressEvent::DeleteDirCheck, path)) continue;
         StringBuffer before;
-        if (!walk.enter(entry.path, before) || !deleteDirContents(walk, path + "/", depth + 1) || !walk.leave(before))
+        if (!walk.enter(entry.path, before)) return false;
+        if (!deleteDirContents(walk, path + "/", depth + 1)) {
+            walk.returnTo(before);
             return false;
+        }
+        if (!walk.leave(before)) return false;
         // One that the server keeps stays, and the rest goes.
         if (!walk.engine.removeRemoteDir(entry.path, walk.io, walk.log)) walk.log.LogData("keptDir", path);
     }

@@ -38,7 +38,7 @@ std::vector<std::string> fieldsOf(std::string_view line) {
     return fields;
 }
 
-enum class Step { done, ignored, failed };
+enum class Step { done, ignored, refused, failed };
 
 Step runStep(const FtpWalk& walk, const std::string& line) {
     const std::string rest = line.size() > 2 ? line.substr(2) : std::string();
@@ -61,7 +61,7 @@ Step runStep(const FtpWalk& walk, const std::string& line) {
     _qvFtp2::Upload upload;
     if (!walk.uploadFile(fields[2], fields[1], upload)) {
         walk.log.LogData("localPath", fields[1]);
-        return upload.skip && !walk.isAborted() ? Step::done : Step::failed;
+        return upload.skip && !walk.isAborted() ? Step::refused : Step::failed;
     }
     walk.listener.UploadFileEnd(fields[1].c_str(), walk.engine.bytesSent);
     return walk.isAborted() ? Step::failed : Step::done;
@@ -80,6 +80,7 @@ bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath
     const std::vector<std::string> lines = linesOf(plan.view());
     ProgressMonitor* const monitor = walk.io.monitor();
     if (monitor) monitor->progressReset(int64_t(lines.size()));
+    bool isComplete = true;
     for (const std::string& line : lines) {
         // Directories are entered again, for the files that come then.
         if (line.starts_with("c,") || !done.contains(line)) {
@@ -92,6 +93,7 @@ bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath
                 walk.log.LogData("planLine", line);
                 return false;
             }
+            if (step == Step::refused) isComplete = false;
             if (step == Step::done && !logPath.isEmpty()) {
                 const std::string logged = asLogged(line) + "\r\n";
                 if (!FileSys::appendToFile(logPath, logged.data(), logged.size(), walk.log))
@@ -100,7 +102,7 @@ bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath
         }
         if (monitor && monitor->consumeProgress(1, walk.log)) return fail(walk.log, "Aborted by application");
     }
-    return true;
+    return isComplete || fail(walk.log, "Not all files transferred");
 }
 
 }  // namespace quarvel

@@ -36,6 +36,10 @@ public:
     // Also for one that was not entered.
     virtual void endFolder(const qvFileInfo& /*entry*/, const std::string& /*path*/) {}
     virtual bool deletes() const { return false; }
+    // One that nobody may read, or enter. True to go on behind it.
+    virtual bool missFolder(bool /*isEntered*/) { return isIncomplete = true; }
+
+    bool isIncomplete = false;
 };
 
 // First the files of a directory, then its subdirectories, each with all that is in it. Links are passed over.
@@ -43,8 +47,11 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
     LogContextExitor context(walk.log, "downloadDir", walk.log.isVerbose());
     if (depth > FtpWalk::deepest) return fail(walk.log, "The remote tree is too deep.");
     FtpListing listing;
-    if (!(visitor.deletes() ? walk.listForDeletion(listing) : walk.list(listing)))
-        return fail(walk.log, "Failed to download directory listing");
+    if (!(visitor.deletes() ? walk.listForDeletion(listing) : walk.list(listing))) {
+        walk.log.LogError("Failed to download directory listing");
+        walk.log.LogData("dir", folder);
+        return walk.engine.wasListingDenied() && visitor.missFolder(true);
+    }
     const auto isSafe = [](const qvFileInfo& entry) { return !entry.isSymbolicLink && isPlainFtpName(entry.path); };
     for (const qvFileInfo& entry : listing.entries()) {
         if (walk.isAborted()) return false;
@@ -58,11 +65,16 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
         const std::string path = folder + entry.path.getString();
         const bool isLeftOut =
             walk.isVetoed(&ProgressEvent::DownloadDirCheck, path) || path.find("lost+found") != std::string::npos;
-        StringBuffer before;
-        const bool success =
-            visitor.beginFolder(entry, isLeftOut ? std::string() : path) &&
-            (isLeftOut || (walk.enter(entry.path, before) && walkFolder(walk, visitor, path + "/", true, depth + 1) &&
-                           walk.leave(before)));
+        const auto goThrough = [&] {
+            StringBuffer before;
+            if (walk.enter(entry.path, before)) {
+                if (walkFolder(walk, visitor, path + "/", true, depth + 1)) return walk.leave(before);
+                walk.returnTo(before);
+                return false;
+            }
+            return !before.isEmpty() && walk.engine.isConnected() && !walk.isAborted() && visitor.missFolder(false);
+        };
+        const bool success = visitor.beginFolder(entry, isLeftOut ? std::string() : path) && (isLeftOut || goThrough());
         visitor.endFolder(entry, isLeftOut ? std::string() : path);
         if (!success) return false;
     }
@@ -189,6 +201,7 @@ public:
         return m_xml.append3("<dir name=\"", escaped(entry.path), "\">");
     }
     void endFolder(const qvFileInfo&, const std::string&) override { m_xml.append("</dir>"); }
+    bool missFolder(bool isEntered) override { return isEntered; }  // it is there, whatever is in it
 
 private:
     static StringBuffer escaped(const StringBuffer& name) {
@@ -211,7 +224,7 @@ bool downloadFtpTree(const FtpWalk& walk, const XString& localRoot, int mode, bo
         return false;
     }
     Download download(walk, localRoot, mode);
-    return walkFolder(walk, download, "/", recurse, 0);
+    return walkFolder(walk, download, "/", recurse, 0) && !download.isIncomplete;
 }
 
 bool deleteMissingFtpFiles(const FtpWalk& walk, const XString& localRoot) {
@@ -222,7 +235,7 @@ bool deleteMissingFtpFiles(const FtpWalk& walk, const XString& localRoot) {
         return fail(walk.log, "There is no such local root directory.");
     }
     DeleteMissing missing(walk, localRoot);
-    return walkFolder(walk, missing, "/", true, 0);
+    return walkFolder(walk, missing, "/", true, 0) && !missing.isIncomplete;
 }
 
 bool writeFtpTreeXml(const FtpWalk& walk, StringBuffer& xml) {

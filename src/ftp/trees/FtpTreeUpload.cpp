@@ -1,5 +1,8 @@
 #include "ftp/trees/FtpTreeUpload.h"
 
+#include <unordered_set>
+
+#include "core/Numbers.h"
 #include "io/FileList.h"
 #include "io/SyncRule.h"
 
@@ -21,6 +24,7 @@ constexpr Mode modes[] = {
      {.missing = true, .newer = true, .otherSize = true}},
 };
 constexpr SyncRule takesAll{.all = true};
+constexpr const char* notAll = "Not all files transferred";
 
 // A listing often leaves out the seconds, or the time of day. Our time is cut to the same before the two are compared.
 int64_t cutToPrecision(int64_t ours, const FileTime64& listed) {
@@ -67,9 +71,11 @@ public:
         m_walk.log.LogData("initialCurrentRemoteDir", m_base);
         m_usesRelativePaths = m_walk.engine.state.read([](auto& all) { return all.greeting.contains("WS_FTP"); });
         if (m_usesRelativePaths) m_walk.log.LogInfo("Detected WS_FTP server, using relative paths..");
-        const bool success = uploadFolder(root, m_base, 0);
+        if (!m_how.plan && !m_how.preview) m_walk.engine.askForModes(m_walk.io, m_walk.log);
+        const bool success = uploadFolder(root, m_base, 0) && (!m_isIncomplete || fail(m_walk.log, notAll));
+        LogNull quiet;  // which knows nothing of an abort
         if (!m_usesRelativePaths && m_walk.engine.isConnected() && !m_how.plan &&
-            !m_walk.engine.changeRemoteDir(m_base, m_walk.io, m_walk.log))
+            !m_walk.engine.changeRemoteDir(m_base, SocketParams(), quiet))
             m_walk.log.LogInfo("Failed to return to the remote directory where this began.");
         return success;
     }
@@ -108,6 +114,18 @@ private:
         return false;
     }
 
+    // The walk goes on without it, and fails in the end.
+    bool leaveOut(const char* why, const std::string& local) {
+        m_walk.log.LogError(why);
+        m_walk.log.LogDataQpStr("localFilepath", local);
+        return m_isIncomplete = true;
+    }
+    bool isSendable(const std::string& local, const std::string& name) {
+        if (m_how.plan || name.find_first_of("\r\n") == std::string::npos) return true;
+        leaveOut("Left out, since its name has a line end in it.", local);
+        return false;
+    }
+
     // One that is there already refuses; one that is really missing fails when it is entered.
     bool make(const std::string& remote) {
         if (m_how.plan) return writeStep("d,", remote);
@@ -117,7 +135,9 @@ private:
             return fail(m_walk.log, "----- CANNOT create remote dir -----");
         }
         const SilentLog silence(m_walk.log);
-        std::ignore = m_walk.engine.createRemoteDir(path, m_walk.io, m_walk.log);
+        StringBuffer reply;
+        if (m_walk.engine.createRemoteDir(path, m_walk.io, m_walk.log)) m_walk.engine.getLastReply(reply);
+        if (reply.beginsWith("2") && !reply.containsNoCase("exist")) m_created.insert(remote);
         return m_walk.engine.isConnected();
     }
 
@@ -135,16 +155,23 @@ private:
         if (depth > FtpWalk::deepest) return fail(m_walk.log, "The local tree is too deep.");
         if (m_walk.isVetoed(&ProgressEvent::UploadDirCheck, m_how.plan ? local : remote)) return true;
         if (m_how.plan ? !writeStep("c,", remote) : !changeTo(remote)) return false;
-        FtpListing there;
-        if (!m_rule.all && !m_how.plan && !m_walk.list(there)) return false;
         LocalFolder here;
         if (!listLocal(m_walk, local, here)) {
             m_walk.log.LogInfo("Left out, since it cannot be read.");
             m_walk.log.LogData("localDir", local);
             return true;
         }
+        std::erase_if(here.files, [&](const auto& file) { return !isSendable(below(local, file.first), file.first); });
+        std::erase_if(here.folders, [&](const std::string& name) { return !isSendable(below(local, name), name); });
+        FtpListing there;
+        const bool isNew = m_created.erase(remote) != 0, needsNone = m_rule.all && (m_how.preview || m_goesInPlace);
+        if (!m_how.plan && !here.files.empty() && !isNew && !needsNone && !m_walk.list(there)) {
+            // A directory that can't be read may take files all the same.
+            if (!m_walk.engine.wasListingDenied()) return false;
+            there.clear();
+        }
         for (const auto& [name, status] : here.files)
-            if (!syncFile(below(local, name), name, status, there)) return false;
+            if (!syncFile(below(local, name), name, status, here, there)) return false;
         if (!m_how.recurse) return true;
         std::erase_if(here.folders, [&](const std::string& name) {
             return m_walk.isVetoed(&ProgressEvent::UploadDirCheck,
@@ -170,8 +197,42 @@ private:
         return rule.takes(source, &target);
     }
 
+    // What breaks off must not look like a new file to the next one who compares times: a file comes under another
+    // name, and gets its own when it is whole. Servers that allow no more get it in place.
+    bool uploadWhole(const std::string& name, const std::string& local, const LocalFolder& here,
+                     const FtpListing& there, _qvFtp2::Upload& upload) {
+        const qvFileInfo* const old = there.at(there.findFileEntry(name, true));
+        // Of a link, the file behind it is meant.
+        if (m_goesInPlace || (old && old->isSymbolicLink)) return m_walk.uploadFile(name, local, upload);
+        std::string part = name;
+        const auto isLocalFile = [&](const auto& file) { return file.first == part; };
+        do part += ".part";
+        while (std::ranges::any_of(here.files, isLocalFile));
+
+        _qvFtp2& engine = m_walk.engine;
+        const bool isSent = m_walk.uploadFile(part, local, upload);
+        if (isSent && keepMode(part, old) && engine.renameFile(part, name, m_walk.io, m_walk.log)) return true;
+        const bool isDiskFull = upload.finalStatus == 452 || upload.finalStatus == 552;
+        const bool mayGoInPlace =
+            engine.isConnected() && !m_walk.isAborted() && !isDiskFull && (isSent || upload.finalStatus >= 500);
+        if (engine.isConnected() && (isSent || !upload.skip)) {
+            LogNull quiet;  // which knows nothing of an abort
+            std::ignore = engine.deleteFile(part, SocketParams(), quiet);
+        }
+        if (!mayGoInPlace || !m_walk.uploadFile(name, local, upload)) return false;
+        m_walk.log.LogInfo("The server takes files only in place.");
+        return m_goesInPlace = true;
+    }
+    bool keepMode(const std::string& name, const qvFileInfo* old) const {
+        if (!old || old->unixMode < 0) return true;
+        StringBuffer command("CHMOD ");
+        uint32ToOctal(uint32_t(old->unixMode), 3, command);
+        command.append2(" ", name);
+        return m_walk.engine.site(command, m_walk.io, m_walk.log);
+    }
+
     bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
-                  const FtpListing& there) {
+                  const LocalFolder& here, const FtpListing& there) {
         if (m_walk.isAborted()) return false;
         if (m_how.plan) {
             const auto withCommas = [](std::string text) {
@@ -193,20 +254,24 @@ private:
         }
         const uint64_t before = m_walk.engine.bytesSent;
         _qvFtp2::Upload upload;
-        if (m_walk.uploadFile(name, local, upload)) {
+        if (uploadWhole(name, local, here, there, upload)) {
             m_walk.done(local.substr(m_how.localRoot.getSizeUtf8()));
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
         }
+        if (upload.skip) return leaveOut("The server refuses the file.", local);
         m_walk.log.LogData("localFilepath", local);
-        return upload.skip;
+        return false;
     }
 
     const FtpWalk& m_walk;
     const FtpTreeUpload& m_how;
     const SyncRule& m_rule;
     std::string m_base, m_current;
+    std::unordered_set<std::string> m_created;  // directories with nothing in them yet
     bool m_usesRelativePaths = false;
+    bool m_goesInPlace = false;
+    bool m_isIncomplete = false;
 };
 
 }  // namespace

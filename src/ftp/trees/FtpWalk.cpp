@@ -51,6 +51,12 @@ bool FtpWalk::leave(const StringBuffer& before) const {
     return engine.leaveDirectory(before, io, log) || fail(log, "Failed to move back up remote directory");
 }
 
+void FtpWalk::returnTo(const StringBuffer& before) const {
+    LogNull quiet;  // which knows nothing of an abort
+    if (engine.isConnected() && !engine.leaveDirectory(before, SocketParams(), quiet))
+        log.LogInfo("Failed to return to the remote directory where this began.");
+}
+
 bool FtpWalk::uploadFile(const std::string& remoteName, const std::string& localPath, _qvFtp2::Upload& upload) const {
     if (engine.uploadFromLocalFile(remoteName, localPath, upload, io, log)) return true;
     if (!upload.mayRetry || isAborted()) return false;

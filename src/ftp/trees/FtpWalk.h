@@ -26,6 +26,8 @@ struct FtpWalk {
     // Into a directory and back. What is there before comes from enter.
     [[nodiscard]] bool enter(TextView name, StringBuffer& before) const;
     [[nodiscard]] bool leave(const StringBuffer& before) const;
+    // After a failure or an abort: the session goes on where the application left it.
+    void returnTo(const StringBuffer& before) const;
     bool isAborted() const { return io.queryAbort(log); }
     bool isVetoed(void (ProgressEvent::*check)(const char*, bool&), const std::string& path) const {
         bool skip = false;

@@ -44,8 +44,13 @@ bool LineTalk::awaitLine(uint32_t waitMs, const SocketParams& io, LogBase& log) 
     const AccountingPause pause(io.monitor());
     DataBufferView& held = *m_connection->rumGetBuffer();
     if (held.contains("\n")) return true;
+    const uint32_t start = ProgressMonitor::clock();
+    const auto timeLeft = [&] {
+        if (!m_limitsWholeLines || waitMs == 0 || waitMs == pollOnce) return waitMs;
+        return waitMs - std::min(waitMs - 1, ProgressMonitor::clock() - start);
+    };
     for (DataBuffer arrived; held.getViewSize() <= m_longestLine + 1; arrived.clear()) {  // with its CR
-        if (!m_connection->receiveBytes(pieceSize, arrived, waitMs, io, log)) return false;
+        if (!m_connection->receiveBytes(pieceSize, arrived, timeLeft(), io, log)) return false;
         held.appendDb(arrived);
         if (arrived.containsChar('\n')) return true;
     }

@@ -35,6 +35,9 @@ public:
 
     // How long nothing may happen, as in Carrier.h
     void setTimeoutMs(uint32_t ms) { m_timeoutMs = ms; }
+    // From now on that is also how long a line may take from its first byte to its last. Where lines are short, a peer
+    // that sends one byte by byte is as good as silent.
+    void limitWholeLines() { m_limitsWholeLines = true; }
 
     // The line end is added. One inside is refused, as is a zero byte, and nothing is sent: a name from outside must
     // not bring commands. Of a secret, everybody but the peer gets what is shown.
@@ -74,6 +77,7 @@ private:
     Listener* const m_listener;
     const size_t m_longestLine;
     uint32_t m_timeoutMs = 60000;
+    bool m_limitsWholeLines = false;
 };
 
 }  // namespace quarvel
