@@ -97,6 +97,22 @@ TEST_F(MhtmlUnpackTest, TellsLetterCaseApart) {
     EXPECT_EQ(file("parts/a.gif") + file("parts/A.gif"), "a.gifA.gif");
 }
 
+// It said where the page was.
+TEST_F(MhtmlUnpackTest, FindsFilesInSpiteOfABase) {
+    const Part picture{"Content-Type: image/gif\r\nContent-Location: http://a.test/dir/a.gif", "1"};
+    const std::string fields = "Content-Type: text/html\r\nContent-Location: http://a.test/page.html";
+    for (const char* image : {"a.gif", "b.gif"}) {
+        EXPECT_TRUE(run(archive({{fields, "<base href=\"dir/\" target=x><img src=\"" + std::string(image) +
+                                              "\"><a href=\"b.html\"><a href=\"#c\"><a href=\"mailto:d\">"},
+                                 picture})));
+        const char* const expected =
+            *image == 'a' ? "<base href=\".\" target=x><img src=\"parts/a.gif\"><a href=\"http://a.test/dir/b.html\">"
+                            "<a href=\"#c\"><a href=\"mailto:d\">"
+                          : "<base href=\"dir/\" target=x><img src=\"b.gif\"><a href=\"b.html\">";
+        EXPECT_NE(file("page.html").find(expected), std::string::npos) << file("page.html");
+    }
+}
+
 // Chromium wrote it.
 TEST_F(MhtmlUnpackTest, UnpacksWhatABrowserSaved) {
     ASSERT_TRUE(unpack.unpackFile("test/data/mail/chromium.mht", log));

@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "mail/mime/MimeMessage2.h"
 #include "text/ContentCoding.h"
+#include "text/HtmlTag.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -109,7 +110,8 @@ class PageReferences::Rewriter {
 public:
     Rewriter(std::string_view text, TextView location, Parts& parts, bool isPage)
         : m_html(text),
-          m_locations{{location, Form::exact}, {location, Form::loose}},
+          m_base(findBase(location)),
+          m_locations{{m_base, Form::exact}, {m_base, Form::loose}},
           m_parts(parts),
           m_isPage(isPage) {}
 
@@ -120,11 +122,15 @@ public:
             if (place.link) ++place.link->numReplaced;
         }
         if (m_isPage) findByName();
+        // Files are found from where the page is now. What stays on the web says so.
+        const bool losesBase =
+            m_baseTag.size > 0 && std::any_of(m_places.begin(), m_places.end(), [](auto& each) { return each.link; });
         size_t copied = 0;
         for (const Place& place : m_places) {
-            if (!place.link || place.start < copied) continue;
+            StringBuffer whole;
+            if (place.start < copied || (!place.link && !(losesBase && makeWhole(place, whole)))) continue;
             out.append(m_html.substr(copied, place.start - copied));
-            writeUrl(place, out);
+            place.link ? writeUrl(place, out) : void(out.append(whole));
             copied = place.end;
         }
         out.append(m_html.substr(copied));
@@ -137,6 +143,28 @@ private:
         bool isInList = false;  // of several with blanks and commas between them
         PartLink* link = nullptr;
     };
+
+    // What the page says that its references are relative to
+    std::string findBase(TextView location) {
+        HtmlTag tag;
+        const size_t start = findIgnoringCase(m_html, "<base ");
+        const size_t end = start == npos ? npos : tag.read(m_html, start);
+        const std::string target = end == npos ? std::string() : tag.value("href");
+        if (target.empty()) return std::string(location.view());
+        m_baseTag = {start, end - start};
+        StringBuffer whole;
+        QuarvelUrl::joinUrl(location, target, whole);
+        return std::string(whole.view());
+    }
+
+    bool makeWhole(const Place& place, StringBuffer& out) const {
+        const std::string_view text = textOf(place);
+        if (place.start - m_baseTag.start < m_baseTag.size) return out.setString(".");
+        const size_t end = text.find_first_of(":/?#");
+        if (place.isId || text.starts_with('#') || (end != npos && text[end] == ':')) return false;
+        QuarvelUrl::joinUrl(m_base, text, out);
+        return true;
+    }
 
     std::string_view textOf(const Place& place) const { return m_html.substr(place.start, place.end - place.start); }
 
@@ -291,6 +319,10 @@ private:
     }
 
     const std::string_view m_html;
+    struct {
+        size_t start = 0, size = 0;
+    } m_baseTag;
+    const std::string m_base;
     const Locations m_locations[2];
     Parts& m_parts;
     const bool m_isPage;
