@@ -165,4 +165,6 @@ test('goes through an SSH server', async (t) => {
     }
   }
   assert.ok(imap.SshCloseTunnel() && ssh.IsConnected);
+  // A connection without a tunnel stays.
+  assert.ok(imap.Connect('127.0.0.1') && imap.SshCloseTunnel() && imap.IsConnected(), imap.LastErrorText);
 });

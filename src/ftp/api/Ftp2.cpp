@@ -303,7 +303,10 @@ bool ClsFtp2::loginOnce(Call& call) {
 }
 
 bool ClsFtp2::Disconnect(ProgressEvent* progress) {
+    const bool isCut = m_turn.endOthers();
     Call call(*this, "Disconnect", progress);
+    const Ref<Socket2> connection = call.hasTurn() && isCut ? call.engine.controlConnection() : nullptr;
+    if (connection) connection->sockCloseNoLog(Socket2::Closing::abortive, 1);
     if (call.hasTurn()) call.engine.Disconnect(true, call.io, call.log());
     return call.finish(true);
 }

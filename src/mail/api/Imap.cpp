@@ -77,7 +77,12 @@ bool ClsImap::Connect(const XString& hostname, ProgressEvent* progress) {
 }
 
 bool ClsImap::Disconnect(ProgressEvent* progress) {
-    return run("Disconnect", progress, [&](auto& io, auto& log) { return (m_session.disconnect(io, log), true); });
+    const bool isCut = m_turn.endOthers();
+    return run("Disconnect", progress, [&](auto& io, auto& log) {
+        const Ref<Socket2> connection = m_session.connection();
+        if (isCut && connection) connection->sockCloseNoLog(Socket2::Closing::abortive, 1);
+        return (m_session.disconnect(io, log), true);
+    });
 }
 
 bool ClsImap::Login(const XString& login, const XBurnAfterUsing& password, ProgressEvent* progress) {
@@ -232,10 +237,11 @@ bool ClsImap::SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEv
 }
 
 bool ClsImap::SshCloseTunnel(ProgressEvent* progress) {
-    return run("SshCloseTunnel", progress, [&](auto& io, auto& log) {
-        if (const Ref<Socket2> connection = m_session.connection()) connection->sshCloseTunnel(io, log);
-        return true;
-    });
+    const Ref<Socket2> connection = m_session.connection();
+    if (!connection || !connection->hasTunnel()) return PeerCall(*this, "SshCloseTunnel", progress).finish(true);
+    m_turn.endOthers();
+    return run("SshCloseTunnel", progress,
+               [&](auto& io, auto& log) { return (connection->sshCloseTunnel(io, log), true); });
 }
 
 }  // namespace quarvel

@@ -82,6 +82,7 @@ public:
     // One that is there, with a user logged in, or none. The connection that this object had is closed.
     void setSshTunnel(Ref<SshConnection> tunnel);
     Ref<SshConnection> getSshTunnel() const;
+    bool hasTunnel() const;  // or is just making one
     void sshCloseTunnel(const SocketParams& io, LogBase& log);
 
     // Closing. Clean: TLS takes leave of the peer first. Clean and quick wait for the peer to close too, at most this

@@ -19,6 +19,11 @@ void Socket2::setSshTunnel(Ref<SshConnection> tunnel) {
     std::swap(m_tunnel, tunnel);
 }
 
+bool Socket2::hasTunnel() const {
+    CritSecExitor lock(m_stackLock);
+    return m_tunnel || m_tunnelInMaking;
+}
+
 bool Socket2::sshTunnel(TextView host, int port, const ConnectionSettings& settings, const SocketParams& io,
                         LogBase& log) {
     LogContextExitor context(log, "sshTunnel");
@@ -103,6 +108,7 @@ bool Socket2::sshOpenChannel(const Ref<SshConnection>& tunnel, TextView host, in
 void Socket2::sshCloseTunnel(const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sshCloseTunnel");
     constexpr uint32_t longest = 1000;
+    if (!hasTunnel()) return;  // a connection without one stays
     sockCloseNoLog(Closing::quick, 60);
     Ref<SshConnection> tunnel;
     {

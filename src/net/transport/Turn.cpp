@@ -8,10 +8,12 @@ namespace quarvel {
 Turn::Turn(TurnLine& line, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     const std::thread::id self = std::this_thread::get_id();
     std::unique_lock lock(line.m_lock);
-    if (line.m_owner == std::thread::id())
+    if (line.m_owner == std::thread::id()) {
         line.m_owner = self;
-    else if (line.m_owner != self && !line.await(lock, timeoutMs, io, log))
+        line.m_monitor = io.monitor();
+    } else if (line.m_owner != self && !line.await(lock, timeoutMs, io, log)) {
         return;
+    }
     ++line.m_depth;
     m_line = &line;
 }
@@ -22,17 +24,28 @@ Turn::~Turn() {
     std::lock_guard lock(m_line->m_lock);
     if (--m_line->m_depth) return;
     m_line->m_owner = {};
+    m_line->m_monitor = nullptr;
     if (m_line->m_waiting.empty()) return;
     TurnLine::Place& next = *m_line->m_waiting.front();
     m_line->m_waiting.erase(m_line->m_waiting.begin());
     m_line->m_owner = next.who;
+    m_line->m_monitor = next.monitor;
     next.called.notify_one();
+}
+
+bool TurnLine::endOthers() {
+    std::lock_guard lock(m_lock);
+    if (m_owner == std::thread::id() || m_owner == std::this_thread::get_id()) return false;
+    if (m_monitor) m_monitor->requestAbort();
+    for (Place* place : m_waiting)
+        if (place->monitor) place->monitor->requestAbort();
+    return true;
 }
 
 bool TurnLine::await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     constexpr uint32_t step = 50;  // between two questions whether to abort
     const uint32_t limit = timeoutMs == pollOnce ? 0 : timeoutMs == 0 ? UINT32_MAX : timeoutMs;
-    Place place{std::this_thread::get_id(), {}};
+    Place place{std::this_thread::get_id(), io.monitor(), {}};
     const auto isCalled = [&] { return m_owner == place.who; };
     const auto leave = [&](bool& finding, const char* why) {
         std::erase(m_waiting, &place);

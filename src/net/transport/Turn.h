@@ -21,19 +21,24 @@ public:
         std::lock_guard lock(m_lock);
         return !m_waiting.empty();
     }
+    // For who closes what the turn is for: stops all others who have it or wait for it, as an abort does. False: there
+    // was nobody.
+    bool endOthers();
 
 private:
     friend class Turn;
     struct Place {
         std::thread::id who;
+        ProgressMonitor* monitor;
         std::condition_variable called;
     };
     bool await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
-    mutable std::mutex m_lock;      // of the rest, held for no wait
-    std::thread::id m_owner;        // nobody's: the line is empty
-    int m_depth = 0;                // how often the owner holds it
-    std::vector<Place*> m_waiting;  // in the order in which they came
+    mutable std::mutex m_lock;             // of the rest, held for no wait
+    std::thread::id m_owner;               // nobody's: the line is empty
+    ProgressMonitor* m_monitor = nullptr;  // the owner's
+    int m_depth = 0;                       // how often the owner holds it
+    std::vector<Place*> m_waiting;         // in the order in which they came
 };
 
 // A turn, held for a scope: who came first is served first. Who has to wait waits as for the network: by the time-out,
