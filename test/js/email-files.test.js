@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { spawnSync } = require('node:child_process');
-const { BinData, Email } = require('../..');
+const { BinData, Email, MailMan } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'email-files-'));
 test.after(() => fs.rmSync(folder, { recursive: true }));
@@ -116,6 +116,29 @@ sys.stdout.buffer.write(mail.as_bytes(policy=email.policy.SMTP))`));
   assert.deepEqual([pdf.name, email.GetAttachmentHeader(1, 'X-Note')], ['ä.pdf', 'new']);
   email.DropAttachments();
   assert.equal(email.NumAttachments, 0);
+});
+
+test('a text that is a file keeps its bytes, whatever it says of itself', () => {
+  const texts = ['82a00a41810d0a8d909d80fffe3c', 'fffe41000a00', '4772fc0a', '610a62'].map((bytes) => Buffer.from(bytes, 'hex'));
+  const encodings = { base64: (data) => data.toString('base64'), '8bit': (data) => data.toString('latin1'),
+    'quoted-printable': (data) => data.toString('hex').replace(/../g, '=$&').toUpperCase() };
+  const part = (type, text, more = '') => `--x\r\nContent-Type: ${type}\r\n${more}\r\n${text}\r\n`;
+  for (const charset of ['', '; charset=us-ascii', '; charset=iso-8859-1', '; charset=shift_jis', '; charset=utf-8', '; charset=utf-16'])
+    for (const [encoding, encode] of Object.entries(encodings))
+      for (const data of texts) {
+        const mime = `Content-Type: multipart/mixed; boundary=x\r\n\r\n${part('text/plain; charset=iso-8859-1', 'Gr\u00FC\u00DFe')}${
+          part(`text/csv${charset}`, encode(data), `Content-Disposition: inline; filename=a.csv\r\nContent-Transfer-Encoding: ${encoding}\r\n`)}--x--\r\n`;
+        const email = load(Buffer.from(mime, 'latin1')), name = `${charset} ${encoding} ${data.toString('hex')}`;
+        for (const each of [email, email.Clone(), load(email.GetMimeBinary()), load(email.GetMime())]) {
+          assert.deepEqual([each.GetAttachmentData(0), each.GetAttachmentSize(0)], [data, data.length], name);
+          assert.equal(each.GetPlainTextBody(), 'Gr\u00FC\u00DFe', name);
+        }
+        if (data === texts[0]) assert.equal(partsOf(email)[1].body, data.toString('hex'), name);
+      }
+  // A changed one is written as it is now.
+  const email = load(Buffer.from(`Content-Type: text/csv; name=a.csv\r\nContent-Disposition: inline\r\n\r\nGr\u00FC\u00DFe, NAME`, 'latin1'));
+  email.SetReplacePattern('NAME', 'Ann');
+  assert.match(new MailMan().RenderToMimeBytes(email).toString('latin1'), /Ann/);
 });
 
 test('the text of an attachment, whatever somebody believes of it', () => {

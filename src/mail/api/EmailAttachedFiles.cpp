@@ -111,7 +111,7 @@ int64_t ClsEmail::attachmentSize(int index, LogBase& log) {
     CritSecExitor lock(*this);
     const MimeMessage2* part = findAttachment(*m_mail, index, log);
     if (!part) return -1;
-    if (!isKeptAsUtf8(*part)) return int64_t(part->getBodyDb().getSize());
+    if (!isKeptAsUtf8(*part) && !part->keepsSentBytes()) return int64_t(part->getBodyDb().getSize());
     DataBuffer content;
     part->getFileContent(content);
     return int64_t(content.getSize());

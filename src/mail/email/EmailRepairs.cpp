@@ -181,7 +181,9 @@ public:
         isKept |= !part.getRawMimeDb().isEmpty();
         if (part.getNumParts() == 0 && !part.isMultipart()) {
             if (!isKept) takeUuencodedFiles(part);
+            if (part.mayBeFile()) part.keepSentBytes();
             m_texts.mend(part);
+            if (part.keepsSentBytes()) m_maybeFiles.push_back(&part);
         }
         for (int i = 0; i < part.getNumParts(); ++i) {
             // A file with its Macintosh attributes
@@ -193,6 +195,15 @@ public:
             mend(*part.getPart(i), isKept);
         }
         if (!part.getRawMimeDb().isEmpty()) part.watchForChanges();
+    }
+
+    // The texts of the mail are written in its charset, and files as they came.
+    void settleFiles() {
+        if (m_maybeFiles.empty()) return;
+        LogNull quiet;
+        const auto files = collectAttachments(m_mail.root(), quiet);
+        for (MimeMessage2* part : m_maybeFiles)
+            part->settleSentBytes(std::ranges::find(files, part) != files.end(), m_log);
     }
 
     void attachFiles() {
@@ -230,6 +241,7 @@ private:
     TextMender m_texts;
     LogBase& m_log;
     std::vector<Uu::File> m_files;
+    std::vector<MimeMessage2*> m_maybeFiles;
 };
 
 }  // namespace
@@ -237,6 +249,7 @@ private:
 void mendParts(Email2& mail, LogBase& log) {
     PartMender mender(mail, log);
     mender.mend(mail.root());
+    mender.settleFiles();
     mender.attachFiles();
 }
 

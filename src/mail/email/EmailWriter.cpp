@@ -20,8 +20,8 @@ bool is7bit(std::string_view text) { return asciiRun(text) == text.size(); }
 bool isMailText(const MimeMessage2& part) {
     LogNull quiet;
     return (part.isText() || part.getContentType().isEmpty()) && part.getNumParts() == 0 &&
-           !isEmailAttachment(part, false, quiet) && part.getBodyDb().text().find('\0') == std::string_view::npos &&
-           isValidUtf8Text(part.getBodyDb().text());
+           !isEmailAttachment(part, false, quiet) && !part.getSentBytes() &&
+           part.getBodyDb().text().find('\0') == std::string_view::npos && isValidUtf8Text(part.getBodyDb().text());
 }
 
 bool isEncodedAlready(const MimeMessage2& part) {
@@ -101,7 +101,8 @@ private:
     void settleFile(MimeMessage2& part) {
         // An attached message has encodings of its own.
         if (isEncodedAlready(part) || part.getContentType().beginsWith("message/")) return;
-        const DataBuffer& body = std::as_const(part).getBodyDb();
+        const DataBuffer* const sent = part.getSentBytes();
+        const DataBuffer& body = sent ? *sent : std::as_const(part).getBodyDb();
         const std::string_view bytes = body.text();
         bool isSafe = is7bit(bytes) && !body.hasBareLineEnding() && bytes.find('\0') == bytes.npos &&
                       !MimeMessage2::hasLongLine(bytes);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Crc32.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "mail/mime/MimeMessage2.h"
@@ -48,6 +49,43 @@ void convertFromAscii(DataBuffer& body, LogBase& log) {
 }
 
 }  // namespace
+
+static uint64_t sumOf(const DataBuffer& text) {
+    return uint64_t(text.getSize()) << 32 | crc32(0, text.getData(), text.getSize());
+}
+
+const DataBuffer* MimeMessage2::getSentBytes() const {
+    return m_sentBytes && m_sentSum == sumOf(m_body) ? m_sentBytes.get() : nullptr;
+}
+
+// What has a name, or stands behind a text. Bodies that call themselves attachments are never converted.
+bool MimeMessage2::mayBeFile() const {
+    if (isAttachment() || !isInCharset()) return false;
+    return !m_filename.isEmpty() || !getName().isEmpty() || getContentType().beginsWith("application/") ||
+           (m_parent && !m_parent->isMultipartAlternative() && m_parent->getPart(0) != this);
+}
+
+void MimeMessage2::keepSentBytes() {
+    const bool isRaw = getCodePage() == 0 || getCodePage() == codepage::utf8;
+    if (m_sentBytes || m_body.isEmpty() || !isRaw) return;
+    DataBuffer copy;
+    Lender lender;
+    copyShared(m_body, m_bodyLender, copy, lender);
+    m_sentBytes = lender ? lender : std::make_shared<const DataBuffer>(std::move(copy));
+}
+
+// Whether a text in the part's charset has the same bytes here: without a look at what a converter would make of it.
+bool MimeMessage2::isKeptRaw() const {
+    const int codePage = getCodePage();
+    return codePage == 0 || codePage == codepage::utf8 ||
+           ((codePage == codepage::ascii || isSingleByte(codePage)) && is7bit(m_body));
+}
+
+void MimeMessage2::settleSentBytes(bool isFile, LogBase& log) {
+    if (!isFile || (isKeptRaw() && m_sentBytes->text() == m_body.text())) return m_sentBytes.reset();
+    if (std::exchange(m_isCharsetGuessed, false)) clearCharset(log);
+    m_sentSum = sumOf(m_body);
+}
 
 bool MimeMessage2::isWide(int codePage) {
     return codePage == codepage::utf16 || codePage == codepage::utf16BE || codePage == codepage::utf32 ||

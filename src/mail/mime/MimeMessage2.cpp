@@ -53,6 +53,8 @@ MimeMessage2::~MimeMessage2() {
 }
 
 void MimeMessage2::clear() {
+    m_sentBytes.reset();
+    m_isCharsetGuessed = false;
     m_rawMime.clearWithDeallocate();
     m_body.clearWithDeallocate();
     m_rawLender.reset();
@@ -85,6 +87,8 @@ void MimeMessage2::takeContentsOf(MimeMessage2& other, LogBase&) {
     m_body.takeDb(other.m_body);
     m_rawMime.takeDb(other.m_rawMime);
     m_watchedSum = other.m_watchedSum;
+    m_sentBytes = std::move(other.m_sentBytes);
+    m_sentSum = other.m_sentSum;
     for (Part& part : parts) addPart(std::move(part));
 }
 
@@ -114,6 +118,8 @@ MimeMessage2::Part MimeMessage2::clone() {
     copy->m_contentId = m_contentId;
     copy->m_useMmDescription = m_useMmDescription;
     copy->m_watchedSum = m_watchedSum;
+    copy->m_sentBytes = m_sentBytes;
+    copy->m_sentSum = m_sentSum;
     copy->m_header.copyFrom(m_header);
     copyShared(m_body, m_bodyLender, copy->m_body, copy->m_bodyLender);
     copyShared(m_rawMime, m_rawLender, copy->m_rawMime, copy->m_rawLender);
@@ -187,6 +193,7 @@ size_t MimeMessage2::getHeapSize(bool withParts) const {
     };
     size_t size = sizeof *this + m_header.estimateSize() + m_header.getHeapSize() + shareOf(m_body, m_bodyLender) +
                   shareOf(m_rawMime, m_rawLender);
+    if (m_sentBytes) size += m_sentBytes->getSize() / size_t(std::max(1L, m_sentBytes.use_count()));
     if (withParts)
         for (const Part& part : m_parts) size += part->getHeapSize(true);
     return size;
@@ -493,6 +500,8 @@ void MimeMessage2::replaceContentBy(MimeMessage2& other, LogBase& log) {
     refreshCachedFields(log);
     m_charset = other.m_charset;
     m_body.takeDb(other.m_body);
+    m_sentBytes = std::move(other.m_sentBytes);
+    m_sentSum = other.m_sentSum;
     m_rawMime.clearWithDeallocate();
     for (Part& part : parts) addPart(std::move(part));
 }

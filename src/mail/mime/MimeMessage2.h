@@ -195,6 +195,15 @@ public:
     void getFileContent(DataBuffer& out) const;                               // text in its charset; appends
     void getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const;  // appends
 
+    // A text that is a file has the bytes that were sent, which its text alone may not give back: its charset is not
+    // named, or has several codes for a character. None for others, and once somebody has changed the text.
+    const DataBuffer* getSentBytes() const;
+    // While a mail is read: those of what may be a file are kept, until it is known what is one.
+    bool mayBeFile() const;
+    void keepSentBytes();  // of a body that nobody has converted yet
+    bool keepsSentBytes() const { return bool(m_sentBytes); }
+    void settleSentBytes(bool isFile, LogBase& log);
+
     // The bytes of a signed part, as they came. Whatever changes in the part, these are written, unless it was told to
     // watch for changes: then the first one ends that.
     DataBuffer& getRawMimeDb() { return m_rawMime; }
@@ -271,6 +280,7 @@ private:
     bool changeContentType(TextView type);
     void rewriteContentTypeField(LogBase& log);
 
+    bool isKeptRaw() const;
     int storeText(int codePage, LogBase& log);
     void setMimeBodyBase64(TextView text, const _qvCharset& charset, bool isText, LogBase& log);
     void setMimeBodyQP(TextView text, const _qvCharset& charset, bool isText, LogBase& log);
@@ -291,6 +301,9 @@ private:
     std::vector<Part> m_parts;
     bool m_useMmDescription = false;
     uint64_t m_watchedSum = 0;  // 0: nobody watches
+    Lender m_sentBytes;
+    uint64_t m_sentSum = 0;  // of the text that they are
+    bool m_isCharsetGuessed = false;
     Lender m_bodyLender, m_rawLender;
 };
 

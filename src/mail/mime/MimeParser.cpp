@@ -259,6 +259,8 @@ private:
         const bool inDigest = parent.getContentType().equals("multipart/digest");
         const bool keepsBytes = isSigned && parent.getNumParts() == 0;
         const SignedText outer = m_signed;
+        const bool wasBehindText =
+            std::exchange(m_isBehindText, parent.getNumParts() > 0 && !parent.isMultipartAlternative());
         if (keepsBytes && !m_signed.contains(mime))
             m_signed = {mime, std::make_shared<const DataBuffer>(bytesOf(mime))};
         if (!parse(*part, mime, depth + 1, inDigest)) part->setBodyRaw(bytesOf(mime));
@@ -268,6 +270,7 @@ private:
             part->m_rawLender = m_signed.copy;
         }
         m_signed = outer;
+        m_isBehindText = wasBehindText;
         parent.addPart(std::move(part));
     }
 
@@ -330,6 +333,8 @@ private:
         };
         const bool lacksCharset = part.getCodePage() == 0;
         int guessed = store();
+        if (isText && part.m_header.m_control.m_emailMode && (m_isBehindText || part.mayBeFile()))
+            keepSentBytes(part, encoding, body);
         if (isText && lacksCharset && part.getContentType().equals("text/html") && takeCharsetFromMeta(part))
             store();
         else if (guessed != 0)
@@ -339,11 +344,21 @@ private:
         if (equalIgnoringCase(body.substr(start, 8), "<x-html>")) part.setContentType("text/html", true, m_log);
     }
 
+    void keepSentBytes(MimeMessage2& part, const StringBuffer& encoding, std::string_view body) {
+        if (encoding.equalsNoCase("base64") && part.isKeptRaw()) return;
+        MimeMessage2 file;
+        LogNull quiet;
+        file.setMimeBodyByEncoding(encoding, body, {}, false, false, quiet);
+        if (!part.isKeptRaw() || file.m_body.text() != std::as_const(part).getBodyDb().text())
+            part.m_sentBytes = std::make_shared<const DataBuffer>(std::move(file.m_body));
+    }
+
     // So that the text is written as it came.
     void nameCharset(MimeMessage2& part, int codePage) {
         _qvCharset charset;
         charset.setByCodePage(codePage);
         part.setCharset(charset, m_log);
+        part.m_isCharsetGuessed = true;
     }
 
     bool takeCharsetFromMeta(MimeMessage2& part) {
@@ -377,7 +392,8 @@ private:
         }
     };
     SignedText m_signed;
-    StringBuffer m_charsetClue;  // of the first part that names a charset
+    bool m_isBehindText = false;  // what follows a text is often a file
+    StringBuffer m_charsetClue;   // of the first part that names a charset
     // Parts and fields take much more memory than the few bytes that make one.
     int m_partsLeft = 200'000;
     ptrdiff_t m_linesLeft = 1'000'000;

@@ -52,6 +52,13 @@ size_t estimateSize(const MimeMessage2& part) {
 
 MimeWriter::Body::Body(const MimeMessage2& part, const Settings& settings, LogBase& log) {
     if (part.getNumParts() > 0 || part.isMultipart()) return;
+    if ((sent = part.getSentBytes())) {
+        if (part.getTransferEncoding().equalsNoCase("base64")) encoding = base64;
+        if (part.getTransferEncoding().equalsNoCase("quoted-printable")) encoding = quotedPrintable;
+        needsBase64 = settings.forString && encoding == none && !isValidUtf8Text(sent->text());
+        if (needsBase64) encoding = base64;
+        return;
+    }
     choose(part, settings, log);
     if (!settings.isMailText || !settings.isMailText(part) || MimeMessage2::isWide(part.getCodePage())) return;
     const DataBuffer& written = isConverted ? converted : part.getBodyDb();
@@ -177,7 +184,7 @@ void MimeWriter::base64(std::span<const uint8_t> bytes) {
 
 void MimeWriter::body(const MimeMessage2& part, const Body& how) {
     if (part.getNumParts() == 0) {
-        const DataBuffer& bytes = how.isConverted ? how.converted : part.getBodyDb();
+        const DataBuffer& bytes = how.sent ? *how.sent : how.isConverted ? how.converted : part.getBodyDb();
         if (how.encoding == Body::base64)
             base64(bytes.bytes());
         else if (how.encoding == Body::quotedPrintable)
@@ -271,6 +278,7 @@ void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
 }
 
 void MimeMessage2::getFileContent(DataBuffer& out) const {
+    if (const DataBuffer* sent = getSentBytes()) return (void)out.appendDb(*sent);
     DataBuffer converted;
     bool isConverted = isText() && isWrittenInCharset(*this) && convertText(*this, converted);
     out.appendDb(isConverted ? converted : m_body);

@@ -38,6 +38,7 @@ private:
         bool needsBase64 = false;      // without saying so
         bool isConverted = false;
         DataBuffer converted;
+        const DataBuffer* sent = nullptr;  // a file that goes out as it came
 
     private:
         void choose(const MimeMessage2& part, const Settings& settings, LogBase& log);

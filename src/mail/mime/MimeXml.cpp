@@ -115,10 +115,13 @@ void forEachMessage(const TreeNode& root, TextView tag, Found found) {
 
 bool MimeMessage2::getMimeXml(ClsXml& node, LogBase& log, const ExtPtrArray<_qvEmailAddress>* hiddenRecipients) const {
     LogContextExitor context(log, "getMimeXml");
+    // Where no charset is named, a text is guessed again when it is read.
+    const DataBuffer* const sent = getCodePage() == 0 ? getSentBytes() : nullptr;
+    const DataBuffer& content = sent ? *sent : m_body;
     // Only a single body has an encoding, whatever the header says.
     bool isBase64 = !isMultipart() && m_transferEncoding.equalsNoCase("base64");
     bool isQuotedPrintable = !isMultipart() && m_transferEncoding.equalsNoCase("quoted-printable");
-    bool isPlain = !isBase64 && !isQuotedPrintable && isXmlText(m_body.text());
+    bool isPlain = !isBase64 && !isQuotedPrintable && isXmlText(content.text());
     if (isBase64 || isQuotedPrintable || isPlain) {
         if (!m_header.mimeHeaderToXml(node, getCodePage(), hiddenRecipients, log)) return false;
     } else {
@@ -133,14 +136,14 @@ bool MimeMessage2::getMimeXml(ClsXml& node, LogBase& log, const ExtPtrArray<_qvE
         Ref<ClsXml> message = subpart ? subpart->newChildAtUtf8(INT_MAX, messageTag, nullptr) : nullptr;
         if (!message || !part->getMimeXml(*message, log)) return false;
     }
-    if (m_body.isEmpty()) return true;
+    if (content.isEmpty()) return true;
     StringBuffer text;
     if (isPlain)
-        text.append(m_body.text());
+        text.append(content.text());
     else if (isQuotedPrintable)
-        ContentCoding().encodeQuotedPrintable(m_body.getData(), m_body.getSize(), text);
+        ContentCoding().encodeQuotedPrintable(content.getData(), content.getSize(), text);
     else
-        ContentCoding().encodeBase64(m_body.getData(), m_body.getSize(), text);
+        ContentCoding().encodeBase64(content.getData(), content.getSize(), text);
     body->put_Cdata(isPlain);
     body->setContentUtf8(text);
     return true;
