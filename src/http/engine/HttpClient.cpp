@@ -44,10 +44,7 @@ private:
 
 HttpClient::HttpClient() : m_pool(std::make_unique<HttpConnPool>()) {}
 
-HttpClient::~HttpClient() {
-    LogNull log;
-    disconnectAll(nullptr, log);
-}
+HttpClient::~HttpClient() = default;  // the connections end without a wait for their peers
 
 bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, HttpResult& result,
                               const HttpControl& options, const ConnectionSettings& settings, const SocketParams& io,

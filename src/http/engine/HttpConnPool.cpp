@@ -51,6 +51,7 @@ HttpConnPool::Lease HttpConnPool::findAddHttpConn(const HttpConnectionRc::Demand
         }
     if (!found) {
         found = makeRef<HttpConnectionRc>(demands);
+        if (m_throttles) found->setBandwidthThrottles(m_throttles->first, m_throttles->second);
         m_connections.push_back(found);
         if (demands.route.tls) found->tlsSession = findRecentTlsSession(demands);
     }
@@ -164,6 +165,7 @@ void HttpConnPool::setSessionLogFilename(const XString& path) {
 
 void HttpConnPool::setBandwidthThrottles(int up, int down) {
     CritSecExitor lock(m_lock);
+    m_throttles = {up, down};
     for (auto& connection : m_connections) connection->setBandwidthThrottles(up, down);
 }
 

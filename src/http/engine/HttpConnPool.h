@@ -70,6 +70,7 @@ private:
     std::vector<RecentTlsSession> m_recentTlsSessions;
     int m_maxConnections = 10;
     XString m_sessionLogFilename;
+    std::optional<std::pair<int, int>> m_throttles;  // the last that were set
 };
 
 }  // namespace quarvel

@@ -90,7 +90,10 @@ bool HttpConnectionRc::openHttpConnection(const HttpControl& options, const Conn
         return false;
     }
     const Ref<Socket2> opened = m_socket.getSocket2();
-    m_open.change([&](auto& open) { open = opened; });
+    m_open.change([&](auto& open) {
+        open.connection = opened;
+        open.limit();
+    });
     if (way.tls) {
         tlsSession = std::make_unique<TlsSessionInfo>();
         if (!opened->getSslSessionInfo(*tlsSession)) tlsSession.reset();
@@ -110,12 +113,11 @@ bool HttpConnectionRc::failToSend(const char* reason, const SocketParams& io, Lo
     return fail(log, reason);
 }
 
-bool HttpConnectionRc::sendRequestHeader(TextView header, const ConnectionSettings& settings, const SocketParams& io,
-                                         LogBase& log) {
+bool HttpConnectionRc::sendRequestHeader(TextView header, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "sendRequestHeader");
     const AccountingPause pause(io.monitor());
     const std::span bytes(reinterpret_cast<const uint8_t*>(header.data()), header.size());
-    return m_socket.sendManyBytes(bytes, 0, settings, m_timeoutMs, io, log) ||
+    return m_socket.sendManyBytes(bytes, 0, m_timeoutMs, io, log) ||
            failToSend("Failed to send HTTP request header.", io, log);
 }
 
@@ -157,14 +159,14 @@ void HttpConnectionRc::checkCloseConnection(const HttpResponseHeader& header, co
 void HttpConnectionRc::quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log) {
     if (isClosed()) return;
     LogContextExitor context(log, "quickCloseHttpConnection");
-    m_open.change([](auto& open) { open = nullptr; });
+    m_open.change([](auto& open) { open.connection = nullptr; });
     m_socket.close(Socket2::Closing::quick, 10, monitor, log);
 }
 
 void HttpConnectionRc::cleanCloseHttpConnection(ProgressMonitor* monitor, LogBase& log) {
     if (isClosed()) return;
     LogContextExitor context(log, "cleanCloseHttpConnection");
-    m_open.change([](auto& open) { open = nullptr; });
+    m_open.change([](auto& open) { open.connection = nullptr; });
     m_socket.close(Socket2::Closing::clean, m_timeoutMs, monitor, log);
 }
 
@@ -174,11 +176,17 @@ void HttpConnectionRc::measure(PerformanceMon::Kind direction, bool begins, Prog
     begins ? connection->beginPerformanceChunk(direction) : connection->endPerformanceChunk(direction, monitor);
 }
 
+void HttpConnectionRc::Open::limit() const {
+    if (!connection || !throttles) return;
+    connection->setBandwidthThrottleUp(throttles->first);
+    connection->setBandwidthThrottleDown(throttles->second);
+}
+
 void HttpConnectionRc::setBandwidthThrottles(int up, int down) {
-    if (const Ref<Socket2> connection = m_open.snapshot()) {
-        connection->setBandwidthThrottleUp(up);
-        connection->setBandwidthThrottleDown(down);
-    }
+    m_open.change([&](auto& open) {
+        open.throttles = {up, down};
+        open.limit();
+    });
 }
 
 }  // namespace quarvel

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "core/Guarded.h"
 #include "http/engine/HttpRoute.h"
@@ -55,7 +56,7 @@ public:
     bool wasLost() const { return m_lost; }
 
     // Each of these closes the connection when it fails.
-    bool sendRequestHeader(TextView header, const ConnectionSettings& settings, const SocketParams& io, LogBase& log);
+    bool sendRequestHeader(TextView header, const SocketParams& io, LogBase& log);
     // Stops when an answer comes that refuses the request. That is a success, and the body has not gone out whole.
     bool sendRequestBody(const HttpBody& body, const SocketParams& io, LogBase& log);
     // The next header, whatever its status.
@@ -99,7 +100,14 @@ private:
 
     Demands m_demands;
     LoggedSocket2 m_socket;
-    Guarded<Ref<Socket2>> m_open;  // the same, for threads that the request is not on
+    // The same, for threads that the request is not on, with the last limits that they have set.
+    struct Open {
+        void limit() const;
+
+        Ref<Socket2> connection;
+        std::optional<std::pair<int, int>> throttles;
+    };
+    Guarded<Open> m_open;
     uint32_t m_timeoutMs = 60000;
     bool m_isFresh = false;  // opened for this request
     bool m_lost = false;

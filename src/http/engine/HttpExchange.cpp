@@ -88,7 +88,7 @@ bool HttpRoad::sendRequest(const RenderedRequest& request, HttpResult& result, b
         text.append(body.text());
     }
     tellEvent(&ProgressEvent::HttpSendBegin);
-    const bool headerSent = connection.sendRequestHeader(text, m_settings, m_io, m_log);
+    const bool headerSent = connection.sendRequestHeader(text, m_io, m_log);
     if (!headerSent || isSmall) return tellEnd(&ProgressEvent::HttpSendEnd, headerSent);
 
     if (request.expectsContinue && request.body.size) {

@@ -141,12 +141,10 @@ bool LoggedSocket2::sendFewBytes(TextView text, uint32_t timeoutMs, const Socket
     return sendFewBytes({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, timeoutMs, io, log);
 }
 
-bool LoggedSocket2::sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, const ConnectionSettings& settings,
-                                  uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
+bool LoggedSocket2::sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs,
+                                  const SocketParams& io, LogBase& log) {
     if (bytes.empty()) return true;
-    if (!m_connection) return false;
-    m_connection->setBandwidthThrottleUp(settings.throttleUp);
-    return logSent(m_connection->sendManyBytes(bytes, pieceSize, timeoutMs, io, log), bytes, io, log);
+    return m_connection && logSent(m_connection->sendManyBytes(bytes, pieceSize, timeoutMs, io, log), bytes, io, log);
 }
 
 bool LoggedSocket2::sendFile(const XString& path, uint64_t offset, uint64_t count, const ConnectionSettings& settings,

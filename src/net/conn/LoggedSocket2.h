@@ -46,9 +46,8 @@ public:
     [[nodiscard]] bool sendFewBytes(std::span<const uint8_t> bytes, uint32_t timeoutMs, const SocketParams& io,
                                     LogBase& log);
     [[nodiscard]] bool sendFewBytes(TextView text, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
-    [[nodiscard]] bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize,
-                                     const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
-                                     LogBase& log);
+    [[nodiscard]] bool sendManyBytes(std::span<const uint8_t> bytes, size_t pieceSize, uint32_t timeoutMs,
+                                     const SocketParams& io, LogBase& log);
     // Sends a file from this offset: so many bytes, or (0) the rest. They don't reach the session log.
     [[nodiscard]] bool sendFile(const XString& path, uint64_t offset, uint64_t count,
                                 const ConnectionSettings& settings, uint32_t timeoutMs, const SocketParams& io,
