@@ -290,9 +290,9 @@ static constexpr Member own[] = {
     method<&ClsHttp::SetRequestHeader>("SetRequestHeader"),
     // Replaces {$name} in the URLs of later requests, percent-encoded. Those that are not set vanish.
     method<&ClsHttp::SetUrlVar>("SetUrlVar"),
-    // Signs in, and keeps the session's cookie for later requests. extraInfo may be empty.
+    // Signs in, and keeps the session's cookie for later requests. extra may be empty.
     method<&ClsHttp::SharePointOnlineAuth>("SharePointOnlineAuth", withAsync),
-    method<&ClsHttp::SleepMs>("SleepMs"),
+    sleepMs,
     // Sends an HttpRequest. domain is a host name, no URL; the path stands in the request. What SetRequestHeader has
     // set does not go along, while logins and cookies do. In a task it does not stop your program.
     method<&ClsHttp::SynchronousRequest>("SynchronousRequest", withAsync),

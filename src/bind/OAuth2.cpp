@@ -81,8 +81,7 @@ static constexpr Member members[] = {
     method<&ClsOAuth2::RefreshAccessToken>("RefreshAccessToken", withAsync),
     // A header field for RefreshAccessToken. An empty value removes it.
     method<&ClsOAuth2::SetRefreshHeader>("SetRefreshHeader", withAsync),
-    // Stops the whole program for so long.
-    method<&ClsOAuth2::SleepMs>("SleepMs"),
+    sleepMs,
     // Gives the URL for the user's browser, and listens for its return. One that was begun before ends.
     method<&ClsOAuth2::StartAuth>("StartAuth"),
     // Gets tokens over a Socket of yours, with its settings for proxies and TLS.

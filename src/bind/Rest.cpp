@@ -77,8 +77,8 @@ static constexpr Member members[] = {
     method<&ClsRest::ClearAllQueryParams>("ClearAllQueryParams"),
     // Ends SetResponseBodyStream.
     method<&ClsRest::ClearResponseBodyStream>("ClearResponseBodyStream"),
-    // hostname is without a path. With autoReconnect each request connects anew when the server has closed the
-    // connection, as most do after a minute; without it, it fails.
+    // host is without a path. With autoReconnect each request connects anew when the server has closed the connection,
+    // as most do after a minute; without it, it fails.
     method<&ClsRest::Connect>("Connect", withAsync),
     // Also ends a request that runs in a task.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),

@@ -81,8 +81,7 @@ static constexpr Member own[] = {
     method<&ClsSpider::RecrawlLast>("RecrawlLast", withAsync),
     // Takes one out of the pages that wait. The first is 0.
     method<&ClsSpider::SkipUnspidered>("SkipUnspidered"),
-    // Stops the whole program for so long.
-    method<&ClsSpider::SleepMs>("SleepMs"),
+    sleepMs,
 };
 static constexpr auto members = together(httpMembers, own);
 

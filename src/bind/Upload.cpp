@@ -64,8 +64,7 @@ static constexpr Member own[] = {
     method<&ClsUpload::BlockingUpload>("BlockingUpload", withAsync),
     method<&ClsUpload::ClearFileReferences>("ClearFileReferences"),
     method<&ClsUpload::ClearParams>("ClearParams"),
-    // Stops the whole program for so long.
-    method<&ClsUpload::SleepMs>("SleepMs"),
+    sleepMs,
     // The whole request, as it would be sent. Nothing is sent.
     method<&ClsUpload::UploadToMemory>("UploadToMemory"),
 };

@@ -13,6 +13,8 @@ inline constexpr Member heartbeatMs = property<&ClsBase::get_HeartbeatMs, &ClsBa
 // The number that PercentDone hears in the end: 100, or 1000 for finer steps.
 inline constexpr Member percentDoneScale =
     property<&ClsBase::get_PercentDoneScale, &ClsBase::put_PercentDoneScale>("PercentDoneScale");
+// Stops the whole program for so long.
+inline constexpr Member sleepMs = method<&ClsBase::SleepMs>("SleepMs");
 // Names of rare options, separated by commas.
 inline constexpr Member uncommonOptions =
     property<&ClsBase::get_UncommonOptions, &ClsBase::put_UncommonOptions>("UncommonOptions");

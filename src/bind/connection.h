@@ -54,11 +54,14 @@ inline constexpr Member tlsMembers[] = {
     property<&_clsTls::get_TlsPinSet, &_clsTls::put_TlsPinSet>("TlsPinSet"),
 };
 
+// False takes servers with any certificate, also false ones: for tries only. For a server of your own, tell
+// TrustedRoots of its certificate instead.
+inline constexpr Member requireSslCertVerify =
+    property<&_clsTls::get_RequireSslCertVerify, &_clsTls::put_RequireSslCertVerify>("RequireSslCertVerify");
+
 // How the peers know each other, and what they agreed on
 inline constexpr Member tlsPeerMembers[] = {
-    // False takes servers with any certificate, also false ones: for tries only. For a server of your own, tell
-    // TrustedRoots of its certificate instead.
-    property<&_clsTls::get_RequireSslCertVerify, &_clsTls::put_RequireSslCertVerify>("RequireSslCertVerify"),
+    requireSslCertVerify,
     // Of the last connection, such as "TLS_AES_256_GCM_SHA384".
     property<&_clsTls::get_TlsCipherSuite>("TlsCipherSuite"),
     // Of the last connection: "TLS 1.3".
@@ -97,9 +100,8 @@ inline constexpr Member connectTimeoutMs =
 // False goes to the HTTP proxy for TLS connections alone.
 inline constexpr Member httpProxyForHttp =
     property<&_clsTcp::get_HttpProxyForHttp, &_clsTcp::put_HttpProxyForHttp>("HttpProxyForHttp");
+// Takes the IPv6 address of a host that has both kinds.
 inline constexpr Member preferIpv6 = property<&_clsTcp::get_PreferIpv6, &_clsTcp::put_PreferIpv6>("PreferIpv6");
-inline constexpr Member requireSslCertVerify =
-    property<&_clsTls::get_RequireSslCertVerify, &_clsTls::put_RequireSslCertVerify>("RequireSslCertVerify");
 // Servers must have this in their certificate. The name is "SAN", "SubjectDN", "SubjectCN", "IssuerDN" or "IssuerCN".
 inline constexpr Member setSslCertRequirement = method<&_clsTls::SetSslCertRequirement>("SetSslCertRequirement");
 // The name to ask a TLS server for, when it is another one than that to connect to.

@@ -26,7 +26,8 @@ inline constexpr Member httpMembers[] = {
     property<&_clsHttp::get_HttpProxyPort, &_clsHttp::put_HttpProxyPort>("ProxyPort"),
     // Seconds to wait for the next bytes, not for the whole answer.
     property<&_clsHttp::get_ReadTimeout, &_clsHttp::put_ReadTimeout>("ReadTimeout"),
-    // Keeps answers in the folders of AddCacheRoot.
+    // Keeps answers in the folders of AddCacheRoot, for whoever asks next. Those to requests with a login, a cookie or
+    // a header field of your own (such as X-Api-Key) are kept for nobody.
     property<&_clsHttp::get_UpdateCache, &_clsHttp::put_UpdateCache>("UpdateCache"),
     property<&_clsHttp::get_UserAgent, &_clsHttp::put_UserAgent>("UserAgent"),
     property<&_clsHttp::get_WasRedirected>("WasRedirected"),
@@ -34,10 +35,11 @@ inline constexpr Member httpMembers[] = {
 
 // Of those whose every request the application makes
 inline constexpr Member httpRequestMembers[] = {
-    // Goes out as "Authorization: Bearer …".
+    // Goes out as "Authorization: Bearer …", in place of Login and Password.
     secret(property<&_clsHttp::get_AuthToken, &_clsHttp::put_AuthToken>("AuthToken")),
     property<&_clsHttp::get_FollowRedirects, &_clsHttp::put_FollowRedirects>("FollowRedirects"),
-    // The user, for servers that ask who it is. BasicAuth, DigestAuth, NtlmAuth and their like choose how.
+    // The user, with Password. They go out at once over TLS. Over plain HTTP they do so with BasicAuth alone; otherwise
+    // they wait for a server that asks in a way that shows the password to nobody.
     property<&_clsHttp::get_Login, &_clsHttp::put_Login>("Login"),
     // The user's domain, for NTLM.
     property<&_clsHttp::get_LoginDomain, &_clsHttp::put_LoginDomain>("LoginDomain"),
