@@ -134,6 +134,9 @@ private:
 // Reads the first element of BER or DER; what follows it is left alone, and "consumed" tells where it ended.
 Asn1::Node DecodeToAsn(std::span<const uint8_t> der, size_t* consumed, LogBase& log);
 
+// In a DigestInfo, which is the only place that has it.
+inline constexpr const char* ripemd160Oid = "1.3.36.3.2.1";
+
 // The digest of a DER DigestInfo that is exactly that, and names a digest of this length. Nothing that a signer could
 // choose freely is let through: with small exponents it would be enough to forge a signature.
 bool unpackCertVerifyAsn(std::span<const uint8_t> digestInfo, DataBuffer& digest, LogBase& log);

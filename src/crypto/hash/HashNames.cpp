@@ -144,7 +144,7 @@ void hashIdToDisplayNameNoDash(int hashId, StringBuffer& out) {
 void logHashAlg(int hashId, LogBase& log) { log.LogData("hashAlg", algorithm(hashId).displayName); }
 
 bool hashIdToOidArcs(int hashId, Oid& out) {
-    TextView text = hashId == HashId::ripemd160 ? ripemd160Oid : algorithm(hashId).oid;
+    TextView text = algorithm(hashId).oid;
     if (text.isNone()) return false;
     uint32_t arcs[Oid::maxArcs];
     int count = 0;

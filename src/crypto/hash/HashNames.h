@@ -62,7 +62,6 @@ void hashIdToDisplayNameNoDash(int hashId, StringBuffer& out);
 void logHashAlg(int hashId, LogBase& log);
 
 // Object identifiers. False, and no change, for a digest without one.
-inline constexpr const char* ripemd160Oid = "1.3.36.3.2.1";  // only in signatures by RSA
 bool hashIdToOidArcs(int hashId, Oid& out);
 // Appends the text; this one knows GOST's as well.
 bool hashAlgToOid(int hashId, StringBuffer& out);

@@ -109,17 +109,18 @@ bool verify(Rsa2::Bytes signature, Rsa2::Bytes hash, const rsa_key& key, RsaHalf
 }  // namespace
 
 bool Rsa2::makeDigestInfo(Bytes hash, int hashId, DataBuffer& out, LogBase& log) {
-    Oid oid;
-    if (!hashIdToOidArcs(hashId, oid)) {
+    Oid known;
+    const bool isRipemd = hashId == HashId::ripemd160;
+    if (!isRipemd && !hashIdToOidArcs(hashId, known)) {
         StringBuffer name;
         hashIdToDisplayName(hashId, name);
         log.LogDataSb("HashAlg", name);
         return fail(log, "No OID available for selected hash algorithm");
     }
     auto algorithm = Asn1::newSequence(), info = Asn1::newSequence();
-    return algorithm->appendPart(Asn1::newOid(oid)) && algorithm->appendPart(Asn1::newNull()) &&
-           info->appendPart(std::move(algorithm)) && info->appendPart(Asn1::newOctetString(hash)) &&
-           info->EncodeToDer(out, log);
+    return algorithm->appendPart(isRipemd ? Asn1::newOid(ripemd160Oid) : Asn1::newOid(known)) &&
+           algorithm->appendPart(Asn1::newNull()) && info->appendPart(std::move(algorithm)) &&
+           info->appendPart(Asn1::newOctetString(hash)) && info->EncodeToDer(out, log);
 }
 
 // Signing
