@@ -28,6 +28,7 @@ std::string_view textInPlace(Local<String> string) {
 bool readText(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments) {
     const bool secret = param.secret;
     Isolate* isolate = environment.isolate();
+    if (secret && refuseMissingSecret(isolate, value)) return false;
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
@@ -177,6 +178,12 @@ Local<Value> failureValue(Isolate* isolate, const Member& member) {
 }
 
 }  // namespace
+
+bool refuseMissingSecret(Isolate* isolate, Local<Value> value) {
+    if (!value->IsNullOrUndefined()) return false;
+    throwTypeError(isolate, "A secret cannot be null or undefined");
+    return true;
+}
 
 bool readArgument(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments,
                   std::vector<std::shared_ptr<BackingStore>>& holder) {

@@ -9,6 +9,9 @@ namespace quarvel::frame {
 bool readArgument(Environment& environment, const Param& param, v8::Local<v8::Value> value, Arguments& arguments,
                   std::vector<std::shared_ptr<v8::BackingStore>>& holder);
 
+// A password that is missing would protect as the text "undefined". True: an exception is pending.
+bool refuseMissingSecret(v8::Isolate* isolate, v8::Local<v8::Value> value);
+
 // Keeps the memory of a long text for the next call.
 void reuseArguments(Environment& environment, Arguments& arguments);
 

@@ -224,6 +224,7 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, holderOf(info));
     if (!wrapper) return;
+    if (data.member.flags & secretValue && refuseMissingSecret(info.GetIsolate(), value)) return;
     Ref<ClsBase> object = wrapper->object;
     Arguments arguments;
     std::vector<std::shared_ptr<BackingStore>> memory;

@@ -81,7 +81,7 @@ void getEventFunction(Local<Name> name, const PropertyCallbackInfo<Value>& info)
 }
 
 void setEventFunction(Local<Name> name, Local<Value> value, const PropertyCallbackInfo<void>& info) {
-    if (!value->IsFunction()) return;
+    if (!value->IsFunction() && !value->IsNullOrUndefined()) return;
     auto& environment = *static_cast<Environment*>(info.Data().As<External>()->Value());
     Local<Private> key = environment.eventKey(eventOf(info.GetIsolate(), name));
     (void)holderOf(info)->SetPrivate(info.GetIsolate()->GetCurrentContext(), key, value);

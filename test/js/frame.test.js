@@ -87,6 +87,24 @@ test('event functions follow a method and stop it', () => {
   probe.PercentDone = () => { throw new Error('mine'); };
   assert.throws(() => probe.Work(0), /mine/);
   assert.equal(probe.LastMethodSuccess, false);
+  for (const none of [null, undefined]) {
+    probe.PercentDone = () => true;
+    probe.PercentDone = none;
+    assert.ok(probe.Work(0) && !probe.PercentDone);
+  }
+});
+
+test('a secret that is missing is no text', () => {
+  const cipher = new Vedor2(), http = Object.assign(new Http(), { AuthToken: 'kept' });
+  for (const missing of [null, undefined]) {
+    for (const use of [
+      () => cipher.SetSecretKeyViaPassword(missing), () => cipher.BCryptHash(missing), () => { cipher.PbesPassword = missing; },
+      () => { http.AuthToken = missing; },
+    ]) assert.throws(use, TypeError, String(use));
+  }
+  assert.deepEqual([http.AuthToken, cipher.PbesPassword], ['kept', '']);
+  http.AuthToken = '';
+  assert.equal(http.AuthToken, '');
 });
 
 test('a running object refuses a second method, not its properties', () => {

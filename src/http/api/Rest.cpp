@@ -141,7 +141,7 @@ bool ClsRest::ClearAllPathParams() {
 }
 
 bool ClsRest::AddMwsSignature(const XString& httpVerb, const XString& uriPath, const XString& domain,
-                              const XString& mwsSecretKey) {
+                              const XBurnAfterUsing& mwsSecretKey) {
     MethodFrame frame(*this, "AddMwsSignature");
     return frame.finish(change([&](Next& next) {
         return addMwsSignature(httpVerb, domain, uriPath, mwsSecretKey, next.request.queryParams, frame.log());

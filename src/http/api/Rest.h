@@ -79,7 +79,7 @@ public:
     bool AddPathParam(const XString& name, const XString& value);
     bool ClearAllPathParams();
     bool AddMwsSignature(const XString& httpVerb, const XString& uriPath, const XString& domain,
-                         const XString& mwsSecretKey);
+                         const XBurnAfterUsing& mwsSecretKey);
     bool SetMultipartBodyBd(ClsBinData& data);
     bool SetMultipartBodyBinary(const DataBuffer& bytes);
     bool SetMultipartBodySb(ClsStringBuilder& text);
