@@ -23,17 +23,25 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_CadesSigPolicyId, &ClsVedor2::put_CadesSigPolicyId>("CadesSigPolicyId"),
     property<&ClsVedor2::get_CadesSigPolicyUri, &ClsVedor2::put_CadesSigPolicyUri>("CadesSigPolicyUri"),
     property<&ClsVedor2::get_Charset, &ClsVedor2::put_Charset>("Charset"),
+    // "cbc", "ecb", "cfb", "ofb", "ctr", "gcm", or "aead" for ChaCha20 with Poly1305. With any other name nothing is
+    // encrypted or decrypted.
     property<&ClsVedor2::get_CipherMode, &ClsVedor2::put_CipherMode>("CipherMode"),
     property<&ClsVedor2::get_CmsOptions, &ClsVedor2::put_CmsOptions>("CmsOptions"),
+    // "aes", "chacha20", "twofish", "blowfish2", "3des", "des", "rc2", "arc4", "none"; "pbes1" and "pbes2" encrypt
+    // under PbesPassword, "pki" for certificates. With any other name nothing is encrypted or decrypted.
     property<&ClsVedor2::get_CryptAlgorithm, &ClsVedor2::put_CryptAlgorithm>("CryptAlgorithm"),
     property<&ClsVedor2::get_EncodingMode, &ClsVedor2::put_EncodingMode>("EncodingMode"),
+    // False goes on with the message that an earlier call began. Encryption and decryption have one each.
     property<&ClsVedor2::get_FirstChunk, &ClsVedor2::put_FirstChunk>("FirstChunk"),
+    // As "sha256", "sha3-256", "blake2b-256" or "md5"; "sha1" at first. With a name that nobody knows nothing is hashed
+    // or signed.
     property<&ClsVedor2::get_HashAlgorithm, &ClsVedor2::put_HashAlgorithm>("HashAlgorithm"),
     property<&ClsVedor2::get_HavalRounds, &ClsVedor2::put_HavalRounds>("HavalRounds"),
     heartbeatMs,
     property<&ClsVedor2::get_IncludeCertChain, &ClsVedor2::put_IncludeCertChain>("IncludeCertChain"),
     property<&ClsVedor2::get_InitialCount, &ClsVedor2::put_InitialCount>("InitialCount"),
     property<&ClsVedor2::get_IterationCount, &ClsVedor2::put_IterationCount>("IterationCount"),
+    // With GCM and ChaCha20 the bytes that were set; else 16, filled up with zeros.
     property<&ClsVedor2::get_IV, &ClsVedor2::put_IV>("IV"),
     property<&ClsVedor2::get_KeyLength, &ClsVedor2::put_KeyLength>("KeyLength"),
     property<&ClsVedor2::get_LastChunk, &ClsVedor2::put_LastChunk>("LastChunk"),
@@ -127,6 +135,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::HashString>("HashString"),
     method<&ClsVedor2::HashStringENC>("HashStringENC"),
     method<&ClsVedor2::HasSignatureSigningTime>("HasSignatureSigningTime"),
+    // The counter in hexadecimal digits, up to 16.
     method<&ClsVedor2::Hotp>("Hotp"),
     method<&ClsVedor2::InflateBytes>("InflateBytes"),
     method<&ClsVedor2::InflateBytesENC>("InflateBytesENC"),
@@ -173,6 +182,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetSigningCert>("SetSigningCert"),
     method<&ClsVedor2::SetSigningCert2>("SetSigningCert2"),
     method<&ClsVedor2::SetTsaHttpObj>("SetTsaHttpObj"),
+    // From now on only signatures by this certificate, or by one that it vouches for, are good.
     method<&ClsVedor2::SetVerifyCert>("SetVerifyCert"),
     method<&ClsVedor2::SignBdENC>("SignBdENC", withAsync),
     method<&ClsVedor2::SignBytes>("SignBytes", withAsync),
@@ -181,6 +191,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SignString>("SignString", withAsync),
     method<&ClsVedor2::SignStringENC>("SignStringENC", withAsync),
     method<&ClsVedor2::StringToBytes>("StringToBytes"),
+    // The times in seconds since 1970, as texts; an empty time is now.
     method<&ClsVedor2::Totp>("Totp"),
     method<&ClsVedor2::TrimEndingWith>("TrimEndingWith"),
     method<&ClsVedor2::UseCertVault>("UseCertVault"),

@@ -59,6 +59,8 @@ test('openssl checks what is signed here, and the other way round', () => {
     const sign = (...more) => openssl(['cms', '-sign', '-binary', '-outform', 'DER', '-md', 'sha256', '-signer', certificate(`${name}.pem`), '-inkey', certificate(`${name}.key`), ...options, ...more], content).out;
     assert.ok(checker.VerifyBytes(content, sign()), checker.LastErrorText);
     assert.ok(checker.OpaqueVerifyBytes(sign('-nodetach')).equals(content), checker.LastErrorText);
+    assert.ok(checker.OpaqueVerifyBytes(sign('-nodetach', '-econtent_type', '1.2.3.4')).equals(content), checker.LastErrorText);
+    assert.match(checker.LastErrorText, /contentInfoNumChildren: 2\s+tag: oid\s+content: 1\.2\.3\.4\s/);
   }
 });
 
@@ -152,7 +154,7 @@ test('who signed, when, and whether it is somebody expected', () => {
   // Only these, and those for whom they vouch
   for (const [expected, good] of [['server', true], ['root', true], ['client', false], ['unknown', false]]) {
     const strict = new Vedor2();
-    assert.ok(strict.SetVerifyCert(certOf(expected)));
+    assert.ok(strict.SetVerifyCert(certOf('server')) && strict.SetVerifyCert(certOf(expected)));  // the last one counts
     assert.equal(strict.VerifyBytes(content, signature), good, expected);
     assert.equal(strict.OpaqueVerifyBytes(both.OpaqueSignBytes(content)).length > 0, good, expected);
   }

@@ -29,9 +29,9 @@ const openssl = (args, input) => {
 test('settings take names as people write them', () => {
   const made = new Vedor2();
   for (const [name, first, ...changes] of [
-    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', '3des'], ['Rijndael', 'rijndael']],
-    ['CipherMode', 'cbc', ['CTR', 'ctr'], ['Counter', 'ecb'], ['CBC-Mode', 'cbc']],
-    ['HashAlgorithm', 'sha1', [' SHA-256', 'sha256'], ['Blake2b-512', 'blake2b-512'], ['whirlpool', 'sha1']],
+    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', 'Serpent'], ['AES-256', 'aes256'], ['Rijndael', 'rijndael']],
+    ['CipherMode', 'cbc', ['CTR', 'ctr'], ['Counter', 'Counter'], ['CBC-Mode', 'cbc']],
+    ['HashAlgorithm', 'sha1', [' SHA-256', 'sha256'], ['Blake2b-512', 'blake2b-512'], ['whirlpool', 'whirlpool']],
     ['MacAlgorithm', 'hmac', ['Poly-1305', 'poly1305'], ['umac', 'umac'], ['other', 'hmac']],
     ['OaepHash', 'sha256', ['SHA384', 'sha384']],
     ['OaepMgfHash', 'sha1'],
@@ -60,6 +60,10 @@ test('settings take names as people write them', () => {
   assert.equal(made.GetEncodedIV('hex'), '02'.repeat(16));
   made.CipherMode = 'gcm';
   assert.equal(made.GetEncodedIV('hex'), '02'.repeat(20));
+  for (const size of [12, 20]) {
+    made.IV = Buffer.alloc(size, 3);
+    assert.equal(made.IV.toString('hex'), '03'.repeat(size));
+  }
   for (const [name, size] of [['aes', 16], ['des', 8], ['chacha20', 12]]) {
     made.CipherMode = 'cbc';
     made.CryptAlgorithm = name;
@@ -248,6 +252,33 @@ test('streams run beside their readers and writers, and leave other messages alo
   }
 });
 
+test('a name that nobody knows fails whoever needs it', () => {
+  const needs = {
+    'CipherMode aes-gcm': [['EncryptBytes', data], ['DecryptBytes', data], ['QvEncryptFile', file('plain', 'x'), file('sealed')]],
+    'CryptAlgorithm aes-256-gcm': [['EncryptBytes', data], ['DecryptStringENC', 'AAAA'], ['QvDecryptFile', file('plain', 'x'), file('sealed')]],
+    'HashAlgorithm sha_256': [['HashBytes', data], ['HashBeginBytes', data], ['HashFinal'], ['HashFile', file('plain', 'x')], ['MacBytes', data]],
+  };
+  for (const [setting, calls] of Object.entries(needs)) {
+    const [property, name] = setting.split(' '), one = vedor({ [property]: name });
+    assert.equal(one[property], name);
+    for (const [method, ...args] of calls) {
+      assert.ok(!one[method](...args)?.length && !one.LastMethodSuccess, `${setting} ${method}`);
+      assert.match(one.LastErrorText, new RegExp(`${property} is not .* There are [^]*${name}`));
+    }
+  }
+  assert.equal(vedor({ CipherMode: 'aes-gcm', CryptAlgorithm: 'none' }).EncryptBytes(data).length, data.length);
+});
+
+test('an object encrypts one stream while it decrypts another', () => {
+  const one = vedor(), sealed = byHost('aes-256-cbc', data)[0], out = [[], []];
+  for (let at = 0; at < sealed.length; at += 50_001) {
+    Object.assign(one, { FirstChunk: at === 0, LastChunk: at + 50_001 >= sealed.length });
+    out[0].push(one.EncryptBytes(data.subarray(at, at + 50_001)));
+    out[1].push(one.DecryptBytes(sealed.subarray(at, at + 50_001)));
+  }
+  assert.ok(Buffer.concat(out[0]).equals(sealed) && Buffer.concat(out[1]).equals(data));
+});
+
 test('encryption under a password', () => {
   const one = vedor({ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', KeyLength: 128, HashAlgorithm: 'sha256', PbesPassword: 'secret', Salt: Buffer.alloc(16, 7) });
   const cipher = crypto.createCipheriv('aes-128-cbc', crypto.pbkdf2Sync('secret', Buffer.alloc(16, 7), 1024, 16, 'sha256'), iv);
@@ -261,6 +292,14 @@ test('encryption under a password', () => {
     assert.ok(one.DecryptBytes(one.EncryptBytes(data)).equals(data));
   }
   assert.match(one.LastErrorText, /Using RC2\./);
+  // Nobody encrypts without a password, but what was can still be read.
+  one.PbesPassword = '';
+  assert.equal(one.EncryptBytes(data).length, 0);
+  assert.match(one.LastErrorText, /PbesPassword is not set\./);
+  one.CryptAlgorithm = 'pbes2';
+  assert.equal(one.EncryptBytes(data).length, 0);
+  const bare = crypto.createCipheriv('aes-128-cbc', crypto.pbkdf2Sync('', Buffer.alloc(16, 7), 1024, 16, 'sha256'), iv);
+  assert.equal(String(one.DecryptBytes(Buffer.concat([bare.update('old'), bare.final()]))), 'old');
   one.CryptAlgorithm = 'pki';
   assert.equal(one.EncryptBytes(data).length, 0);
   assert.match(one.LastErrorText, /No encryption certificates were specified\./);
@@ -284,4 +323,7 @@ test('databases and key wrapping', () => {
   assert.equal(one.AesKeyWrap(kek, '00112233445566778899AABBCCDDEEFF', 'hex'), wrapped);
   assert.equal(one.AesKeyUnwrap(kek, wrapped, 'hex'), '00112233445566778899AABBCCDDEEFF');
   assert.equal(one.AesKeyUnwrap(kek, wrapped.replace('1F', '2F'), 'hex'), null);
+  assert.equal(one.AesKeyWrap('', '00112233445566778899AABBCCDDEEFF', 'hex'), null);
+  const old = one.AesKeyWrap('00'.repeat(16), '00112233445566778899AABBCCDDEEFF', 'hex');
+  assert.equal(one.AesKeyUnwrap('', old, 'hex'), '00112233445566778899AABBCCDDEEFF');
 });

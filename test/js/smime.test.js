@@ -279,7 +279,7 @@ test('forgeries are found', () => {
   // Who is expected to sign
   for (const [name, good] of [['zoe', true], ['ca', true], ['bob', false]]) {
     const mime = load(Buffer.from(mail, 'latin1'));
-    mime.SetVerifyCert(certOf(name, false));
+    for (const one of ['zoe', name]) mime.SetVerifyCert(certOf(one, false));  // the last one counts
     assert.equal(mime.Verify(), good, name);
   }
 });

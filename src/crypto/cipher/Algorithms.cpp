@@ -50,7 +50,10 @@ int cryptAlgorithmNameToId(TextView name, bool* found) {
     text.trim();
     text.toLowerCase();
     if (found) *found = true;
-    if (text.equals("aes") || text.beginsWith("rijn") || text.beginsWith("rjin")) return CipherId::aes;
+    // How long the key is, other settings say.
+    for (const char* aes : {"aes", "aes128", "aes192", "aes256"})
+        if (text.equals(aes)) return CipherId::aes;
+    if (text.beginsWith("rijn") || text.beginsWith("rjin")) return CipherId::aes;
     if (text.equals("blowfish2")) return CipherId::blowfish;
     if (text.equals("pbes1")) return CipherId::pbes1;
     if (text.equals("pbes2")) return CipherId::pbes2;

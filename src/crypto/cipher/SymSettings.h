@@ -10,6 +10,7 @@ namespace quarvel {
 // The numbers by which settings, properties and files name ciphers, modes and paddings.
 struct CipherId {
     enum : int {
+        unknown = 0,
         pki = 1,
         aes = 2,
         oldBlowfish = 3,
@@ -28,7 +29,7 @@ struct CipherId {
     };
 };
 struct CipherMode {
-    enum : int { cbc, ecb, cfb, ctr, zipCtr, ofb, gcm, aead };
+    enum : int { unknown = -1, cbc, ecb, cfb, ctr, zipCtr, ofb, gcm, aead };
 };
 struct CipherPadding {
     enum : int { pkcs7, countAfterRandom, random, zeros, blanks };

@@ -110,7 +110,8 @@ int hashNameToIdLenient(TextView name) {
     return text.contains("combine") ? HashId::sha256TreeCombine : HashId::sha256TreeHash;
 }
 
-int hashNameToId(TextView name) {
+int hashNameToId(TextView name, bool* found) {
+    if (found) *found = true;
     StringBuffer text(name);
     text.removeCharOccurrences('-');
     text.trim();
@@ -125,6 +126,7 @@ int hashNameToId(TextView name) {
     if (text.contains("sha256treehash")) return HashId::sha256TreeHash;
     if (text.contains("sha256treecombine")) return HashId::sha256TreeCombine;
     if (text.contains("blake2b")) return findPart(text, blakeSizes, HashId::blake2b256);
+    if (found) *found = false;
     return HashId::sha1;
 }
 

@@ -53,7 +53,7 @@ size_t hashLen(int hashId);
 // Reads a name as protocols, files and people write it. What it does not know means SHA-1; "none" gives 0.
 int hashNameToIdLenient(TextView name);
 // The same for names that are to be written properly.
-int hashNameToId(TextView name);
+int hashNameToId(TextView name, bool* found = nullptr);
 // Appends the name; false, and "sha1", where there is none.
 bool hashIdToName(int hashId, StringBuffer& out);
 // These replace the text.

@@ -129,8 +129,12 @@ void readTstInfo(Pkcs7_SignedData& out, LogBase& log) {
 bool loadEncapsulatedContent(Asn1& info, Pkcs7_SignedData& out, LogBase& log) {
     if (!oidAt(&info, "1", out.contentTypeOid) || info.numAsnParts() > 2) return fail(log, "Unexpected ContentInfo..");
     const bool isData = out.contentTypeOid.equals(CmsOid::data);
-    if (!isData) log.LogDataSb("content", out.contentTypeOid);
     Asn1* wrapper = info.getAsnPart(1);
+    if (!isData) {
+        log.LogDataLong("contentInfoNumChildren", info.numAsnParts());
+        log.LogData("tag", "oid");
+        log.LogDataSb("content", out.contentTypeOid);
+    }
     if (!wrapper) {
         log.LogInfo("This is a detached signature.");
         return true;

@@ -19,6 +19,7 @@ int ClsVedor2::blockSizeOf(int cipherId) {
         case CipherId::arc4:
         case CipherId::chacha:
             return 1;
+        case CipherId::unknown:
         case CipherId::pki:
         case CipherId::pbes1:
         case CipherId::pbes2:
@@ -42,6 +43,7 @@ void ClsVedor2::put_Charset(const XString& name) {
 
 void ClsVedor2::get_CipherMode(XString& out) const {
     const int mode = cipherSetting(&_qvSymSettings::cipherMode);
+    if (mode == CipherMode::unknown) return getText(&Settings::unknownMode, out);
     out.setFromUtf8(mode == CipherMode::cbc    ? "cbc"
                     : mode == CipherMode::cfb  ? "cfb"
                     : mode == CipherMode::ofb  ? "ofb"
@@ -57,37 +59,67 @@ void ClsVedor2::put_CipherMode(const XString& name) {
     mode.removeCharOccurrences(' ');
     mode.trim();
     mode.toLowerCase();
-    setCipher(&_qvSymSettings::cipherMode, mode.beginsWith("cb") ? int(CipherMode::cbc)
-                                           : mode.equals("cfb")  ? int(CipherMode::cfb)
-                                           : mode.equals("ofb")  ? int(CipherMode::ofb)
-                                           : mode.equals("gcm")  ? int(CipherMode::gcm)
-                                           : mode.equals("aead") ? int(CipherMode::aead)
-                                           : mode.equals("ctr")  ? int(CipherMode::ctr)
-                                                                 : int(CipherMode::ecb));
+    const int id = mode.beginsWith("cb")    ? int(CipherMode::cbc)
+                   : mode.beginsWith("ecb") ? int(CipherMode::ecb)
+                   : mode.equals("cfb")     ? int(CipherMode::cfb)
+                   : mode.equals("ofb")     ? int(CipherMode::ofb)
+                   : mode.equals("gcm")     ? int(CipherMode::gcm)
+                   : mode.equals("aead")    ? int(CipherMode::aead)
+                   : mode.equals("ctr")     ? int(CipherMode::ctr)
+                                            : int(CipherMode::unknown);
+    m_settings.change([&](auto& settings) {
+        settings.cipher.cipherMode = id;
+        settings.unknownMode = name;
+    });
 }
 
 void ClsVedor2::put_CryptAlgorithm(const XString& name) {
     bool known;
     const int id = cryptAlgorithmNameToId(name, &known);
-    if (!known) return;
     StringBuffer clean(name);
     clean.removeCharOccurrences('-');
     clean.trim();
     clean.toLowerCase();
     m_settings.change([&](auto& settings) {
-        settings.cipherId = id;
-        settings.cipherName.setFromSbUtf8(clean);
+        settings.cipherId = known ? id : int(CipherId::unknown);
+        settings.cipherName = name;
+        if (known) settings.cipherName.setFromSbUtf8(clean);
     });
 }
 
-void ClsVedor2::getHash(int Settings::*field, XString& out) const {
-    const int id = setting(field);
+void ClsVedor2::getHash(HashChoice Settings::*field, XString& out) const {
+    const HashChoice hash = setting(field);
+    if (hash.id == HashId::none) return out.copyFromX(hash.unknown);
     StringBuffer name;
-    if (!hashIdToName(id, name)) {  // BLAKE2b has a name for people alone
-        hashIdToDisplayName(id, name);
+    if (!hashIdToName(hash.id, name)) {  // BLAKE2b has a name for people alone
+        hashIdToDisplayName(hash.id, name);
         name.toLowerCase();
     }
     out.takeUtf8Sb(name);
+}
+
+void ClsVedor2::setHash(HashChoice Settings::*field, const XString& name) {
+    bool known;
+    const int id = hashNameToId(name, &known);
+    set(field, HashChoice{known ? id : int(HashId::none), name});
+}
+
+bool ClsVedor2::isKnown(const HashChoice& hash, TextView property, LogBase& log) const {
+    if (hash.id != HashId::none) return true;
+    StringBuffer text(property);
+    text.append(
+        " is not a digest that is known. There are sha1, sha256, sha384, sha512, sha3-224, sha3-256, sha3-384, "
+        "sha3-512, blake2b-128, blake2b-224, blake2b-256, blake2b-384, blake2b-512, md2, md4, md5, ripemd128, "
+        "ripemd160, ripemd256, ripemd320 and haval.");
+    log.LogError(text.getString());
+    log.LogDataX(property, hash.unknown);
+    return false;
+}
+
+bool ClsVedor2::chosenHash(int& id, LogBase& log) const {
+    const HashChoice hash = setting(&Settings::hash);
+    id = hash.id;
+    return isKnown(hash, "HashAlgorithm", log);
 }
 
 void ClsVedor2::get_MacAlgorithm(XString& out) const {
@@ -112,7 +144,11 @@ void ClsVedor2::put_PbesPassword(const XBurnAfterUsing& password) {
 }
 
 void ClsVedor2::get_IV(DataBuffer& out) const {
-    m_settings.read([&](auto& settings) { out.append(settings.cipher.iv.bytes()); });
+    m_settings.read([&](auto& settings) {
+        const _qvSymSettings& cipher = settings.cipher;
+        out.append(cipher.isGcmOrAead() || settings.cipherId == CipherId::chacha ? cipher.wholeIv()
+                                                                                 : cipher.iv.bytes());
+    });
 }
 
 void ClsVedor2::put_IV(const DataBuffer& iv) {

@@ -54,8 +54,8 @@ public:
     void put_EncodingMode(const XString& name);
     bool get_FirstChunk() const { return setting(&Settings::firstChunk); }
     void put_FirstChunk(bool first) { set(&Settings::firstChunk, first); }
-    void get_HashAlgorithm(XString& out) const { getHash(&Settings::hashId, out); }
-    void put_HashAlgorithm(const XString& name) { set(&Settings::hashId, hashNameToId(name)); }
+    void get_HashAlgorithm(XString& out) const { getHash(&Settings::hash, out); }
+    void put_HashAlgorithm(const XString& name) { setHash(&Settings::hash, name); }
     int get_HavalRounds() const { return setting(&Settings::havalPasses); }
     void put_HavalRounds(int passes) { set(&Settings::havalPasses, std::clamp(passes, 3, 5)); }
     bool get_IncludeCertChain() const { return setting(&Settings::includeCertChain); }
@@ -73,9 +73,9 @@ public:
     void get_MacAlgorithm(XString& out) const;
     void put_MacAlgorithm(const XString& name) { set(&Settings::macId, macNameToId(name)); }
     void get_OaepHash(XString& out) const { getHash(&Settings::oaepHash, out); }
-    void put_OaepHash(const XString& name) { set(&Settings::oaepHash, hashNameToId(name)); }
+    void put_OaepHash(const XString& name) { setHash(&Settings::oaepHash, name); }
     void get_OaepMgfHash(XString& out) const { getHash(&Settings::oaepMgfHash, out); }
-    void put_OaepMgfHash(const XString& name) { set(&Settings::oaepMgfHash, hashNameToId(name)); }
+    void put_OaepMgfHash(const XString& name) { setHash(&Settings::oaepMgfHash, name); }
     bool get_OaepPadding() const { return setting(&Settings::oaepPadding); }
     void put_OaepPadding(bool oaep) { set(&Settings::oaepPadding, oaep); }
     int get_PaddingScheme() const { return cipherSetting(&_qvSymSettings::paddingScheme); }
@@ -228,8 +228,8 @@ public:
     bool AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password);
     bool MySqlAesEncrypt(const XString& text, const XBurnAfterUsing& password, XString& out);
     bool MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& password, XString& out);
-    bool AesKeyWrap(const XString& kek, const XString& key, const XString& encoding, XString& out);
-    bool AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out);
+    bool AesKeyWrap(const XBurnAfterUsing& kek, const XBurnAfterUsing& key, const XString& encoding, XString& out);
+    bool AesKeyUnwrap(const XBurnAfterUsing& kek, const XString& wrapped, const XString& encoding, XString& out);
 
     // Signing
     bool SignBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress);
@@ -280,8 +280,14 @@ public:
     bool GetSignedAttributes(int signerIndex, ClsBinData& signature, ClsStringBuilder& out);
 
 private:
+    // A digest by its name. One that nobody knows can be read again, and fails those who need it.
+    struct HashChoice {
+        int id;
+        XString unknown{};
+    };
     struct Settings {
         _qvSymSettings cipher;
+        XString unknownMode;  // where cipher.cipherMode is unknown
         int cipherId = CipherId::aes;
         XString cipherName{"aes"};  // as it was given
         bool firstChunk = true, lastChunk = true;
@@ -289,7 +295,7 @@ private:
         _qvCharset charset;
         _clsEncode encode;
 
-        int hashId = HashId::sha1;
+        HashChoice hash{HashId::sha1};
         int havalPasses = 3;
         int macId = MacId::hmac;
         int bcryptCost = 10;
@@ -301,7 +307,7 @@ private:
 
         int pkcs7CipherId = CipherId::aes;
         bool oaepPadding = false;
-        int oaepHash = HashId::sha256, oaepMgfHash = HashId::sha1;
+        HashChoice oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
 
         bool pssSignatures = false;
         bool includeCertChain = true;
@@ -324,7 +330,10 @@ private:
         m_settings.change([&](auto& settings) { settings.cipher.*field = value; });
     }
     void getText(XString Settings::*field, XString& out) const { out = setting(field); }
-    void getHash(int Settings::*field, XString& out) const;
+    void getHash(HashChoice Settings::*field, XString& out) const;
+    void setHash(HashChoice Settings::*field, const XString& name);
+    bool isKnown(const HashChoice& hash, TextView property, LogBase& log) const;
+    bool chosenHash(int& id, LogBase& log) const;
     void getCades(XString _clsCades::*field, XString& out) const;
     void setCades(XString _clsCades::*field, const XString& value);
     static int blockSizeOf(int cipherId);
@@ -387,9 +396,9 @@ private:
     std::unique_ptr<Digest> newDigest(LogBase& log) const;
     bool hash(const DataBuffer& data, DataBuffer& out, LogBase& log) const;
     bool hashFile(const XString& path, DataBuffer& out, ProgressEvent* progress, LogBase& log) const;
-    std::unique_ptr<Digest>& digestUnderWay();
+    std::unique_ptr<Digest>& digestUnderWay(int hashId);
     bool hashMore(bool anew, const DataBuffer& data, LogBase& log);
-    void hashFinal(DataBuffer& out);
+    bool hashFinal(DataBuffer& out, LogBase& log);
     bool mac(const DataBuffer& data, DataBuffer& out, LogBase& log) const;
     bool hotp(const XString& secret, const XString& secretEncoding, const XString& counterHex, int numDigits,
               int truncationOffset, const XString& hashName, XString& out, LogBase& log) const;
@@ -422,7 +431,7 @@ private:
     Guarded<Decryption> m_decryption;
 
     // From here on under the object's lock
-    Message m_message;  // that FirstChunk began
+    Message m_encrypting, m_decrypting;  // that FirstChunk began
     SecretBytes m_macKey;
     std::map<int, std::unique_ptr<Digest>> m_digests;  // that HashBegin… started
 

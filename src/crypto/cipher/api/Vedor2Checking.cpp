@@ -211,7 +211,7 @@ bool ClsVedor2::VerifyP7M(const XString& path, const XString& outPath) {
 bool ClsVedor2::SetVerifyCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetVerifyCert");
     Ref<Certificate> certificate = takeCert(cert, frame.log());
-    if (certificate) m_verifyCerts.push_back(certificate);
+    if (certificate) m_verifyCerts = {certificate};
     return frame.finish(bool(certificate));
 }
 

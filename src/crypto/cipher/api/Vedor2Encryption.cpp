@@ -18,13 +18,31 @@ _qvSymSettings ClsVedor2::cipherSettings() const {
 void ClsVedor2::keepFindings(bool encrypting, const _qvSymSettings& from) {
     m_settings.change([&](auto& settings) {
         if (encrypting && from.isGcmOrAead()) settings.cipher.authTag.copyFrom(from.authTag);
-        if (settings.cipher.iv.isEmpty()) settings.cipher.iv.copyFrom(from.iv);
+        if (!settings.cipher.iv.isEmpty()) return;
+        if (from.isGcmOrAead())
+            settings.cipher.setIV(DataBuffer(from.wholeIv()));
+        else
+            settings.cipher.iv.copyFrom(from.iv);
     });
 }
 
 bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
     if (cipherId == CipherId::retiredBlowfish) {
         log.LogError("Set CryptAlgorithm to \"blowfish2\" in place of \"blowfish\".");
+        return false;
+    }
+    if (cipherId == CipherId::unknown) {
+        log.LogError(
+            "CryptAlgorithm is not a cipher that is known. There are aes, chacha20, twofish, blowfish2, 3des, des, "
+            "rc2, "
+            "arc4, pbes1, pbes2, pki and none.");
+        log.LogDataX("CryptAlgorithm", setting(&Settings::cipherName));
+        return false;
+    }
+    const bool hasMode = cipherId != CipherId::none && cipherId != CipherId::arc4;
+    if (hasMode && cipherSetting(&_qvSymSettings::cipherMode) == CipherMode::unknown) {
+        log.LogError("CipherMode is not a mode that is known. There are cbc, ecb, cfb, ofb, ctr, gcm and aead.");
+        log.LogDataX("CipherMode", setting(&Settings::unknownMode));
         return false;
     }
     if (cipherId == CipherId::none || m_settings.read([](auto& settings) { return !settings.cipher.key.isEmpty(); }))
@@ -42,12 +60,14 @@ bool ClsVedor2::checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log) {
     if (log.isVerbose()) log.LogInfo("Detected openssl Salted__ header.");
     SecretBytes password, key, iv;
     Decryption with = m_decryption.snapshot();
+    int hashId;
+    if (!chosenHash(hashId, log)) return false;
     if (in.size() < headerSize) {
         log.LogError("Not enough bytes for the salt.");
     } else if (with.password.getSecData(with.protection, password, log)) {
-        openSslDeriveKeyIv(
-            setting(&Settings::hashId), m_settings.read([](auto& settings) { return settings.cipher.key.getSize(); }),
-            size_t(get_BlockSize()), in.subspan(mark.size(), headerSize - mark.size()), password.bytes(), key, iv);
+        openSslDeriveKeyIv(hashId, m_settings.read([](auto& settings) { return settings.cipher.key.getSize(); }),
+                           size_t(get_BlockSize()), in.subspan(mark.size(), headerSize - mark.size()), password.bytes(),
+                           key, iv);
         if (log.isVerbose()) log.LogInfo("Generated openssl key/iv from password and salt.");
         m_settings.change([&](auto& settings) {
             settings.cipher.key.copyFrom(key);
@@ -101,9 +121,10 @@ bool ClsVedor2::crypt(bool encrypting, const DataBuffer& in, DataBuffer& out, Lo
     if (isEnvelope(id)) return cryptEnvelope(encrypting, id, in, out, log);
     LogContextExitor context(log, encrypting ? "encryptBytesNew" : "decryptBytesNew");
     const bool first = get_FirstChunk(), last = get_LastChunk();
-    if (first) m_message.clear();
+    Message& message = encrypting ? m_encrypting : m_decrypting;
+    if (first) message.clear();
     return first && last ? cryptWhole(encrypting, in.bytes(), out, log)
-                         : cryptPiece(encrypting, m_message, in.bytes(), last, out, log);
+                         : cryptPiece(encrypting, message, in.bytes(), last, out, log);
 }
 
 // Never the key, never the data.

@@ -30,6 +30,8 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
         log.LogData("algorithm", pbes2 ? "pbes2" : "pbes1");
         log.LogDataX("pbesAlgorithm", algorithm);
     }
+    int hashId;
+    if (!chosenHash(hashId, log)) return false;
     XString hashName;
     XBurnAfterUsing passwordText;
     get_HashAlgorithm(hashName);
@@ -37,6 +39,7 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
     SecretBytes bytes;
     if (!toBytes(passwordText, bytes, log)) return false;
     const TextView password(bytes.text().substr(0, bytes.text().find('\0')));
+    if (encrypting && password.empty()) return fail(log, "PbesPassword is not set.");
     const int cipherId = cryptAlgorithmNameToId(algorithm), rounds = get_IterationCount();
     const DataBuffer salt = setting(&Settings::salt);
     const _qvSymSettings cipher = cipherSettings();
@@ -56,12 +59,15 @@ bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) 
     const CertificateIndex::List recipients = m_encryptCerts.snapshot();
     if (recipients.empty()) return fail(log, "No encryption certificates were specified.");
     if (log.hasOption("MsLegacyEncrypt")) return fail(log, "The option MsLegacyEncrypt works on Windows alone.");
+    if (get_OaepPadding() && !(isKnown(setting(&Settings::oaepHash), "OaepHash", log) &&
+                               isKnown(setting(&Settings::oaepMgfHash), "OaepMgfHash", log)))
+        return false;
     const EnvelopeSettings settings = m_settings.read([](auto& settings) {
         return EnvelopeSettings{.cipherId = settings.pkcs7CipherId,
                                 .keyBits = settings.cipher.keyLength,
                                 .oaep = settings.oaepPadding,
-                                .oaepHash = settings.oaepHash,
-                                .oaepMgfHash = settings.oaepMgfHash};
+                                .oaepHash = settings.oaepHash.id,
+                                .oaepMgfHash = settings.oaepMgfHash.id};
     });
     _qvMemoryDataSource source(in.bytes());
     return createPkcs7Enveloped(source, recipients, out, settings, {}, log);
@@ -234,7 +240,8 @@ bool ClsVedor2::MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& passw
                         toText(bytes, out, frame.log()));
 }
 
-bool ClsVedor2::AesKeyWrap(const XString& kek, const XString& key, const XString& encoding, XString& out) {
+bool ClsVedor2::AesKeyWrap(const XBurnAfterUsing& kek, const XBurnAfterUsing& key, const XString& encoding,
+                           XString& out) {
     MethodFrame frame(*this, "AesKeyWrap");
     LogBase& log = frame.log();
     SecretBytes kekBytes, keyBytes;
@@ -243,7 +250,8 @@ bool ClsVedor2::AesKeyWrap(const XString& kek, const XString& key, const XString
                         aesKeyWrap(kekBytes, keyBytes, wrapped, log) && encodeNamed(wrapped, encoding, out, log));
 }
 
-bool ClsVedor2::AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out) {
+bool ClsVedor2::AesKeyUnwrap(const XBurnAfterUsing& kek, const XString& wrapped, const XString& encoding,
+                             XString& out) {
     MethodFrame frame(*this, "AesKeyUnwrap");
     LogBase& log = frame.log();
     out.setSecure(true);

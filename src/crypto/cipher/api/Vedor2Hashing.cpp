@@ -14,7 +14,8 @@ namespace quarvel {
 
 // HAVAL takes its length from KeyLength, BLAKE2b its key from SecretKey.
 std::unique_ptr<Digest> ClsVedor2::newDigest(LogBase& log) const {
-    const int id = setting(&Settings::hashId);
+    int id;
+    if (!chosenHash(id, log)) return nullptr;
     switch (id) {
         case HashId::gost:
             log.LogError("There is no GOST digest here.");
@@ -60,7 +61,8 @@ bool ClsVedor2::hashFile(const XString& path, DataBuffer& out, ProgressEvent* pr
     _qvFileDataSource source;
     if (!source.openDataSourceFile(path, log)) return false;
     ProgressMonitor monitor(*this, progress, source.getFileSize64(&log));
-    const int id = setting(&Settings::hashId);
+    int id;
+    if (!chosenHash(id, log)) return false;
     logHashAlg(id, log);
     if (id != HashId::haval) return hashDataSource(source, out, nullptr, id, &monitor, log);
     auto digest = newDigest(log);
@@ -112,22 +114,26 @@ bool ClsVedor2::HashFileENC(const XString& path, XString& out, ProgressEvent* pr
 
 // In pieces. Each algorithm has a digest under way of its own; the three of SHA-2 share one.
 
-std::unique_ptr<Digest>& ClsVedor2::digestUnderWay() {
-    const int id = setting(&Settings::hashId);
+std::unique_ptr<Digest>& ClsVedor2::digestUnderWay(int id) {
     return m_digests[id == HashId::sha384 || id == HashId::sha512 ? int(HashId::sha256) : id];
 }
 
 bool ClsVedor2::hashMore(bool anew, const DataBuffer& data, LogBase& log) {
-    std::unique_ptr<Digest>& digest = digestUnderWay();
+    int id;
+    if (!chosenHash(id, log)) return false;
+    std::unique_ptr<Digest>& digest = digestUnderWay(id);
     if (anew || !digest) digest = newDigest(log);
     if (digest) digest->update(data.bytes());
     return bool(digest);
 }
 
-void ClsVedor2::hashFinal(DataBuffer& out) {
-    std::unique_ptr<Digest>& digest = digestUnderWay();
+bool ClsVedor2::hashFinal(DataBuffer& out, LogBase& log) {
+    int id;
+    if (!chosenHash(id, log)) return false;
+    std::unique_ptr<Digest>& digest = digestUnderWay(id);
     if (digest) appendDigest(*digest, out);
     digest.reset();
+    return true;
 }
 
 bool ClsVedor2::HashBeginBytes(const DataBuffer& data) {
@@ -154,15 +160,13 @@ bool ClsVedor2::HashMoreString(const XString& text) {
 
 bool ClsVedor2::HashFinal(DataBuffer& out) {
     MethodFrame frame(*this, "HashFinal");
-    hashFinal(out);
-    return frame.finish(true);
+    return frame.finish(hashFinal(out, frame.log()));
 }
 
 bool ClsVedor2::HashFinalENC(XString& out) {
     MethodFrame frame(*this, "HashFinalENC");
     DataBuffer digest;
-    hashFinal(digest);
-    return frame.finish(encode(digest, out, frame.log()));
+    return frame.finish(hashFinal(digest, frame.log()) && encode(digest, out, frame.log()));
 }
 
 // MACs
@@ -178,7 +182,8 @@ bool ClsVedor2::mac(const DataBuffer& data, DataBuffer& out, LogBase& log) const
         case MacId::umac:
             return fail(log, "There is no UMAC here.");
     }
-    const int id = setting(&Settings::hashId);
+    int id;
+    if (!chosenHash(id, log)) return false;
     if (id == HashId::haval || id == HashId::gost) return fail(log, "HMAC does not work with this HashAlgorithm.");
     return Hmac::doHmacToDb(data.getData(), data.getSize(), m_macKey.getData(), m_macKey.getSize(), id, out);
 }

@@ -90,7 +90,7 @@ bool ClsVedor2::hotp(const XString& secret, const XString& secretEncoding, const
                      int truncationOffset, const XString& hashName, XString& out, LogBase& log) const {
     constexpr size_t counterSize = 8;
     DataBuffer counter;
-    counterHex.getUtf8Sb().decodeHexToDb(counter);
+    if (!counterHex.getUtf8Sb().decodeHexToDb(counter)) return fail(log, "counterHex is not a hexadecimal number.");
     if (counter.getSize() > counterSize) return fail(log, "counterHex must be 8 bytes in size, such as 000000001234");
     const uint8_t zeros[counterSize] = {};
     counter.prepend(zeros, counterSize - counter.getSize());
@@ -127,12 +127,21 @@ bool ClsVedor2::Hotp(const XBurnAfterUsing& secret, const XString& secretEncodin
         hotp(secret, secretEncoding, counterHex, numDigits, truncationOffset, hashName, out, frame.log()));
 }
 
+static bool isTimeOrNone(TextView text) {
+    StringBuffer digits(text);
+    digits.trim();
+    if (digits.beginsWith("-") || digits.beginsWith("+")) digits.removeChunk(0, 1);
+    return digits.isEmpty() || digits.isDecimalNumber(true);
+}
+
 // RFC 6238
 bool ClsVedor2::Totp(const XBurnAfterUsing& secret, const XString& secretEncoding, const XString& t0,
                      const XString& time, int timeStep, int numDigits, int truncationOffset, const XString& hashName,
                      XString& out) {
     MethodFrame frame(*this, "Totp");
     constexpr int64_t earliest = -99'999'999, instead = -30;
+    if (!isTimeOrNone(t0) || !isTimeOrNone(time))
+        return frame.finish(fail(frame.log(), "The time is not a number of seconds."));
     StringBuffer given(time);
     given.trim();
     int64_t start = t0.getUtf8Sb().int64Value();

@@ -19,12 +19,14 @@ bool ClsVedor2::sign(bool detached, const Content& content, DataBuffer& out, Pro
     out.clear();
     const CertificateIndex::List signers = m_signingCerts.snapshot();
     if (signers.empty()) return fail(log, "No signing certificate(s) has been set.");
+    int hashId;
+    if (!chosenHash(hashId, log)) return false;
     _clsCades cades = setting(&Settings::cades);
     if (!cades.timestampClient && cades.signingAttributes.containsSubstringUtf8("timestampToken"))
         cades.timestampClient = ClsHttp::createNewCls()->timestampClient();
     const CmsSigning how{.detached = detached,
                          .pss = setting(&Settings::pssSignatures),
-                         .hashId = setting(&Settings::hashId),
+                         .hashId = hashId,
                          .embedChain = get_IncludeCertChain() && (detached || !cades.signingAttrsHaveIcpBrasil()),
                          .includeRoot = true};
     ProgressMonitor monitor(*this, progress);

@@ -175,7 +175,7 @@ bool ClsMime::SetVerifyCert(ClsCert& cert) {
     CritSecPairExitor lock(*this, cert);
     MethodFrame frame(*this, "SetVerifyCert");
     Ref<Certificate> certificate = takeCert(cert, nullptr, frame.log());
-    if (certificate) m_verifyCerts.push_back(certificate);
+    if (certificate) m_verifyCerts = {certificate};
     return frame.finish(bool(certificate));
 }
 
