@@ -51,7 +51,9 @@ static constexpr Member members[] = {
     method<&ClsRsa::SignBd>("SignBd"),
     method<&ClsRsa::SignBytes>("SignBytes"),
     method<&ClsRsa::SignBytesENC>("SignBytesENC"),
+    // The digest must have the length of its algorithm's.
     method<&ClsRsa::SignHash>("SignHash"),
+    // The digest in EncodingMode, which is base64 at first.
     method<&ClsRsa::SignHashENC>("SignHashENC"),
     method<&ClsRsa::SignString>("SignString"),
     method<&ClsRsa::SignStringENC>("SignStringENC"),

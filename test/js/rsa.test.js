@@ -111,6 +111,10 @@ test('signatures are checked by the host, and the other way round', () => {
   assert.deepEqual(rsa.SignBytes(message, 'sha256').reverse(), signature);
   assert.ok(rsa.VerifyBytes(message, 'sha256', signature) && rsa.VerifyBytes(message, 'sha256', Buffer.from(signature).reverse()));
   assert.equal(rsa.SignHashENC('not base64!', 'sha256'), null);
+  // The hexadecimal digits of a digest are base64 as well.
+  assert.equal(rsa.SignHashENC(crypto.createHash('sha256').update(message).digest('hex'), 'sha256'), null);
+  assert.match(rsa.LastErrorText, /The hash has 48 bytes, but one of SHA-256 has 32\./);
+  assert.equal(rsa.SignHash(Buffer.alloc(20), 'sha512').length, 0);
 });
 
 test('signatures that hold their data', () => {

@@ -127,6 +127,7 @@ private:
     bool encrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log);
     bool decrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log);
     bool signHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBase& log);
+    bool signGivenHash(const DataBuffer& hash, TextView hashName, DataBuffer& out, LogBase& log);
     bool signRaw(const DataBuffer& data, DataBuffer& out, LogBase& log);
     bool unsignRaw(const DataBuffer& signature, DataBuffer& out, LogBase& log);
 

@@ -1,4 +1,5 @@
 #include "api/BinData.h"
+#include "core/Format.h"
 #include "core/MethodFrame.h"
 #include "crypto/api/Rsa.h"
 #include "crypto/api/WholeText.h"
@@ -62,10 +63,21 @@ bool ClsRsa::SignStringENC(const XString& text, const XString& hashName, XString
     return frame.finish(true);
 }
 
+// Of another length it is no such digest: a text in another encoding, for example. Nobody would accept the signature.
+bool ClsRsa::signGivenHash(const DataBuffer& hash, TextView hashName, DataBuffer& out, LogBase& log) {
+    const int hashId = hashNameToIdLenient(hashName);
+    if (hashId == HashId::none || hashId == HashId::gost || hash.getSize() == hashLen(hashId))
+        return signHash(hash, hashId, out, log);
+    StringBuffer name, text;
+    hashIdToDisplayName(hashId, name);
+    formatToSb(text, "The hash has %20d bytes, but one of %20s has %20d.", hash.getSize(), name, hashLen(hashId));
+    return fail(log, text);
+}
+
 bool ClsRsa::SignHash(const DataBuffer& hash, const XString& hashName, DataBuffer& out) {
     MethodFrame frame(*this, "SignHash");
     frame.log().LogDataX("HashAlgorithm", hashName);
-    return frame.finish(signHash(hash, hashNameToIdLenient(hashName), out, frame.log()));
+    return frame.finish(signGivenHash(hash, hashName, out, frame.log()));
 }
 
 bool ClsRsa::SignHashENC(const XString& text, const XString& hashName, XString& out) {
@@ -74,8 +86,7 @@ bool ClsRsa::SignHashENC(const XString& text, const XString& hashName, XString& 
     get_EncodingMode(encoding);
     DataBuffer hash, signature;
     if (!decodeWholeText(text, encoding, hash)) return frame.finish(fail(frame.log(), "Failed to decode the hash."));
-    return frame.finish(signHash(hash, hashNameToIdLenient(hashName), signature, frame.log()) &&
-                        encode(signature, out, frame.log()));
+    return frame.finish(signGivenHash(hash, hashName, signature, frame.log()) && encode(signature, out, frame.log()));
 }
 
 bool ClsRsa::SignBd(ClsBinData& data, const XString& hashName, ClsBinData& signature) {
