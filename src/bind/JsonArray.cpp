@@ -27,6 +27,7 @@ static constexpr Member own[] = {
     method<&ClsJsonArray::EmitSb>("EmitSb"),
     method<&ClsJsonArray::FindObject>("FindObject", succeedsUnlessNegative),
     method<&ClsJsonArray::FindString>("FindString", succeedsUnlessNegative),
+    // Also a path. False for a text that ends inside of the array; what stands before can be read all the same.
     method<&ClsJsonArray::Load>("Load"),
     method<&ClsJsonArray::LoadSb>("LoadSb"),
     method<&ClsJsonArray::ObjectAt>("ObjectAt"),

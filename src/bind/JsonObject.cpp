@@ -62,6 +62,7 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::IntOf>("IntOf"),
     method<&ClsJsonObject::IsNullOf>("IsNullOf"),
     method<&ClsJsonObject::JsonTypeOf>("JsonTypeOf", succeedsUnlessNegative),
+    // Also a path. False for a text that ends inside of its root; what stands before can be read all the same.
     method<&ClsJsonObject::Load>("Load"),
     method<&ClsJsonObject::LoadBd>("LoadBd"),
     method<&ClsJsonObject::LoadFile>("LoadFile"),

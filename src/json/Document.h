@@ -241,10 +241,11 @@ private:
 
 // Reads JSON text into an object, whose members it replaces, or lets be when there is none. It takes whatever
 // comes: only the bytes that part names and values count, and what is cut off ends where it ends. An array at
-// the top gives its first object. The text is taken over.
-void parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames);
+// the top gives its first object. The text is taken over. Where a text ends inside of its root, the log says.
+enum class JsonFound { nothing, cut, whole };
+JsonFound parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames, LogBase* log = nullptr);
 // The same for text whose top level is an array.
-bool parseJsonArray(DataBuffer& text, JsonNode& into);
+JsonFound parseJsonArray(DataBuffer& text, JsonNode& into, LogBase* log = nullptr);
 
 struct _qvJsonEmitParams {
     bool compact = true;

@@ -65,7 +65,7 @@ bool canonicalizeItida(const DataBuffer& json, DataBuffer& out, LogBase& log) {
     const size_t start = text.text().find_first_not_of("\xEF\xBB\xBF \t\r\n");
     if (start == std::string_view::npos || text.byteAt(start) != '{') return fail(log, "Failed to load ITIDA JSON (1)");
     JsonNode document(JsonNode::Kind::object);
-    parseJson(text, document, false);
+    if (parseJson(text, document, false, &log) == JsonFound::cut) return fail(log, "Failed to load ITIDA JSON (1)");
     const JsonNode* top = &document;
     if (JsonNode* documents = document.member("documents")) {
         top = documents->isArray() ? documents->childAt(0) : nullptr;

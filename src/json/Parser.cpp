@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "core/Ascii.h"
+#include "core/LogBase.h"
 #include "core/XString.h"
 #include "json/Document.h"
 
@@ -31,8 +32,9 @@ public:
         return m_at < m_end ? *m_at : 0;
     }
 
-    // Fills a container from its opening bracket on. What the text's end cuts off is closed there.
-    void fill(JsonNode& container) {
+    // Fills a container from its opening bracket on. What the text's end cuts off is closed there, and makes this
+    // false.
+    bool fill(JsonNode& container) {
         ++m_at;
         m_open.push_back({std::move(container), 0});
         while (m_open.size() > 1 || !m_rootClosed) {
@@ -40,7 +42,12 @@ public:
             if (!goesOn) closeContainer();
         }
         container = std::move(m_open.back().node);
+        return !m_isCut;
     }
+
+    // The path of what the text's end cut off.
+    const std::string& cutPath() const { return m_cutPath; }
+    bool isAtEnd() const { return m_at == m_end; }
 
 private:
     // A container under way. Its children so far are the last of m_ready.
@@ -91,12 +98,28 @@ private:
         name = JsonText::refer(at, lowered.getSizeUtf8());
     }
 
+    // False, for whoever reads on.
+    bool cut(std::string_view member = {}) {
+        if (m_isCut) return false;
+        m_isCut = true;
+        auto step = [&](const JsonNode& parent, std::string_view name, size_t index) {
+            if (parent.isArray())
+                m_cutPath += "[" + std::to_string(index) + "]";
+            else
+                m_cutPath.append(m_cutPath.empty() ? "" : ".").append(name);
+        };
+        for (size_t i = 1; i < m_open.size(); ++i)
+            step(m_open[i - 1].node, m_open[i].node.name(), m_open[i].firstChild - m_open[i - 1].firstChild);
+        if (!member.empty()) step(m_open.back().node, member, 0);
+        return false;
+    }
+
     bool readMember() {
         while (m_at < m_end && *m_at != '"' && *m_at != '}') ++m_at;
-        if (m_at >= m_end) return false;
+        if (m_at >= m_end) return cut();
         if (*m_at == '}') return (++m_at, false);
         JsonText name;
-        if (!readQuoted(name)) return false;
+        if (!readQuoted(name)) return cut();
         if (m_lowerCaseNames) lowerName(name);
         if (skipTo(':')) ++m_at;
         readValue(std::move(name));
@@ -109,7 +132,7 @@ private:
             ++m_at;
             c = skipBlanks();
         }
-        if (m_at >= m_end) return false;
+        if (m_at >= m_end) return cut();
         if (c == ']' || c == '}') return (++m_at, false);
         readValue({});
         return true;
@@ -124,17 +147,24 @@ private:
             return;
         }
         bool isElement = m_open.back().node.isArray();
+        const std::string_view member = name.view();
         JsonNode node;
         node.setName(std::move(name));
         if (m_at >= m_end) {
-            // the value is cut off
+            cut(member);
         } else if (c == '"') {
             JsonText text;
-            if (readQuoted(text)) node.setScalar(std::move(text), true);
+            if (readQuoted(text))
+                node.setScalar(std::move(text), true);
+            else
+                cut(member);
         } else {
             char* from = m_at;
             while (m_at < m_end && !endsWord(*m_at)) ++m_at;
-            if (m_at < m_end) node.setScalar(JsonText::refer(from, size_t(m_at - from)), false);
+            if (m_at < m_end)
+                node.setScalar(JsonText::refer(from, size_t(m_at - from)), false);
+            else
+                cut(member);
         }
         if (node.kind() != JsonNode::Kind::missing || !isElement) m_ready.push_back(std::move(node));
     }
@@ -158,7 +188,8 @@ private:
     char* m_at;
     char* const m_end;
     const bool m_lowerCaseNames;
-    bool m_rootClosed = false;
+    bool m_rootClosed = false, m_isCut = false;
+    std::string m_cutPath;
     std::vector<Open> m_open;
     std::vector<JsonNode> m_ready;
 };
@@ -171,22 +202,34 @@ void keepText(DataBuffer& text, JsonNode& into) {
 
 }  // namespace
 
-void parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames) {
-    if (into.size()) into.clearChildren();
-    keepText(text, into);
-    Parser parser(*into.container()->text, lowerCaseNames);
-    if (parser.skipTo('{')) parser.fill(into);
+static JsonFound cutOff(const Parser& parser, size_t size, LogBase* log) {
+    if (log) {
+        log->LogError("The JSON text ends before its root is complete.");
+        log->LogDataInt64("numBytes", int64_t(size));
+        log->LogData("endsIn", parser.cutPath());
+    }
+    return JsonFound::cut;
 }
 
-bool parseJsonArray(DataBuffer& text, JsonNode& into) {
+JsonFound parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames, LogBase* log) {
+    if (into.size()) into.clearChildren();
+    const size_t size = text.getSize();
+    keepText(text, into);
+    Parser parser(*into.container()->text, lowerCaseNames);
+    if (!parser.skipTo('{')) return JsonFound::nothing;
+    return parser.fill(into) ? JsonFound::whole : cutOff(parser, size, log);
+}
+
+JsonFound parseJsonArray(DataBuffer& text, JsonNode& into, LogBase* log) {
     if (text.beginsWith("\xEF\xBB\xBF", 3)) text.removeHead(3);
+    const size_t size = text.getSize();
     text.appendChar('}');  // ends a last number that the text's end cuts off from its bracket
     into.setContainer(JsonNode::Kind::array);
     keepText(text, into);
     Parser parser(*into.container()->text, false);
-    if (parser.skipBlanks() != '[') return false;
-    parser.fill(into);
-    return true;
+    if (parser.skipBlanks() != '[') return JsonFound::nothing;
+    // An array that needs the added bracket has none of its own.
+    return parser.fill(into) && !parser.isAtEnd() ? JsonFound::whole : cutOff(parser, size, log);
 }
 
 }  // namespace quarvel

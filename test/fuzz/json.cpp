@@ -10,7 +10,7 @@ void quarvel::fuzz(Bytes input, unsigned choice, LogBase&) {
         DataBuffer kept(bytesOf(text));
         if (!isArray)
             parseJson(kept, node, choice & 2);
-        else if (!parseJsonArray(kept, node))
+        else if (parseJsonArray(kept, node) == JsonFound::nothing)
             return false;
         _qvJsonEmitParams form;
         form.compact = choice & 4;

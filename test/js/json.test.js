@@ -138,7 +138,6 @@ test('JsonArray reads, changes and finds its elements', () => {
     ['[1,2]', 'AddIntAt', [0, 3], true, '[3,1,2]'],
     ['[1,2]', 'AddObjectCopyAt', [-5, object('{"a":1}')], true, '[1,2,{"a":1}]'],
     ['[1]', 'AppendArrayItems', [array(mixed)], true, '[1,' + mixed.slice(1)],
-    ['[1,23', 'AddNullAt', [-1], true, '[1,23,null]'],
     [mixed, 'StringAt', [1], 'a\n'],
     [mixed, 'StringAt', [4], '{"n":"v"}'],
     [mixed, 'StringAt', [6], null],
@@ -162,6 +161,25 @@ test('JsonArray reads, changes and finds its elements', () => {
   const failed = new quarvel.JsonArray();
   assert.strictEqual(failed.Load('{"a":1}'), false);
   assert.match(failed.LastErrorText, /Unable to get array at index 0\./);
+});
+
+test('a text that is cut off gives what it has, and false', () => {
+  for (const [make, whole, read] of [
+    [quarvel.JsonObject, '{"paid":true,"list":[{"a":1},{"b":["x",12]}]} ', (json) => json.BoolOf('paid')],
+    [quarvel.JsonArray, '[5,{"a":[1,2]},"x",12] ', (json) => json.IntAt(0) === 5],
+  ])
+    for (let size = whole.length; size > 12; --size) {
+      const json = new make();
+      assert.equal(json.Load(whole.slice(0, size)), size >= whole.length - 1, whole.slice(0, size));
+      assert.ok(read(json));
+    }
+  const numbers = new quarvel.JsonArray();
+  assert.deepEqual([numbers.Load('[1,23'), numbers.Emit()], [false, '[1,23]']);
+  const json = new quarvel.JsonObject();
+  for (const [text, place] of [['{"a":1,"list":[{},{"total":12', 'list[1].total'], ['{"a":{"b":"c', 'a.b'], ['{"a":1', 'a']]) {
+    assert.equal(json.LoadSb(builder(text)), false);
+    assert.ok(json.LastErrorText.includes(`endsIn: ${place}\r\n`), json.LastErrorText);
+  }
 });
 
 test('handles share a document and outlive their nodes', () => {

@@ -15,14 +15,15 @@ bool ClsJsonArray::loadText(DataBuffer& text, LogBase& log) {
     JsonNode array(JsonNode::Kind::array);
     if (text.getSize() < 200 && !text.containsChar('['))
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
-    if (!parseJsonArray(text, array)) {
+    const JsonFound found = parseJsonArray(text, array, &log);
+    if (found == JsonFound::nothing) {
         log.LogError("Unable to get array at index 0.");
         return false;
     }
     array.setName(JsonText::copy("array"));
     auto document = makeRef<_qvJsonDoc>();
     attach(document, document->root().insert(-1, std::move(array)));
-    return true;
+    return found == JsonFound::whole;
 }
 
 void ClsJsonArray::ensureArray() {

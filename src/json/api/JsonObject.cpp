@@ -24,11 +24,16 @@ void ClsJsonObject::checkCreateDoc() {
 
 // Other handles on this object see its new content. One whose object was removed starts a document of its own, and
 // leaves alone what others still use.
-bool ClsJsonObject::loadJsonDb(DataBuffer& text, LogBase&) {
+bool ClsJsonObject::loadWhole(DataBuffer& text, LogBase& log) {
     CritSecExitor lock(*this);
     if (!isAttached()) newDocument();
     Access object(*this);
-    parseJson(text, *object.node(), m_lowerCaseNames);
+    return parseJson(text, *object.node(), m_lowerCaseNames, &log) != JsonFound::cut;
+}
+
+bool ClsJsonObject::loadJsonDb(DataBuffer& text, LogBase&) {
+    LogNull quiet;
+    loadWhole(text, quiet);
     return true;
 }
 
@@ -49,24 +54,28 @@ bool ClsJsonObject::Load(const XString& json) {
         if (FileSys::getFileType(json, none) == FileSys::file) return LoadFile(json);
     }
     MethodFrame frame(*this, "Load", MethodFrame::brief);
-    return frame.finish(loadJson(json, frame.log()));
+    DataBuffer text;
+    text.appendStr(json);
+    return frame.finish(loadWhole(text, frame.log()));
 }
 
 bool ClsJsonObject::LoadBd(ClsBinData& json) {
     MethodFrame frame(*this, "LoadBd", MethodFrame::brief);
     DataBuffer text = json.copy();
-    return frame.finish(loadJsonDb(text, frame.log()));
+    return frame.finish(loadWhole(text, frame.log()));
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
     MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     DataBuffer text;
-    return text.loadFileUtf8(path, frame.log()) && frame.finish(loadJsonDb(text, frame.log()));
+    return text.loadFileUtf8(path, frame.log()) && frame.finish(loadWhole(text, frame.log()));
 }
 
 bool ClsJsonObject::LoadSb(ClsStringBuilder& json) {
     MethodFrame frame(*this, "LoadSb", MethodFrame::brief);
-    return frame.finish(json.read([&](const XString& text) { return loadJson(text, frame.log()); }));
+    DataBuffer text;
+    json.read([&](const XString& content) { return text.appendStr(content); });
+    return frame.finish(loadWhole(text, frame.log()));
 }
 
 void ClsJsonObject::Clear() {

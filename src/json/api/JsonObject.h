@@ -23,7 +23,7 @@ public:
     bool toString(XString& out) override { return Emit(out); }
 
     // For other classes
-    bool loadJsonDb(DataBuffer& text, LogBase& log);  // takes the text over
+    bool loadJsonDb(DataBuffer& text, LogBase& log);  // takes the text over, also one that is cut off
     bool loadJson(TextView text, LogBase& log);
     void clearJson();
     bool emitToSb(StringBuffer& out, LogBase& log);
@@ -155,6 +155,7 @@ public:
     bool FirebasePut(const XString& path, const XString& value);
 
 private:
+    bool loadWhole(DataBuffer& text, LogBase& log);
     void newDocument();
     void checkCreateDoc();
     std::string prefixed(TextView path) const;
