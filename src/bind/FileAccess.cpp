@@ -63,9 +63,11 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::SetCurrentDir>("SetCurrentDir"),
     method<&ClsFileAccess::SetFileTimes>("SetFileTimes"),
     method<&ClsFileAccess::SetLastModified>("SetLastModified"),
+    // The parts are numbered from 1. Further ones of a longer file that was split under the same names are removed.
     method<&ClsFileAccess::SplitFile>("SplitFile"),
     method<&ClsFileAccess::SymlinkCreate>("SymlinkCreate"),
     method<&ClsFileAccess::SymlinkTarget>("SymlinkTarget"),
+    // A link is deleted, not what it leads to. A path that ends in "." or ".." is refused.
     method<&ClsFileAccess::TreeDelete>("TreeDelete"),
     method<&ClsFileAccess::Truncate>("Truncate"),
     method<&ClsFileAccess::WriteEntireFile>("WriteEntireFile"),

@@ -14,12 +14,12 @@ namespace {
 
 constexpr size_t pieceSize = 200000;
 
-void partPath(TextView directory, TextView prefix, TextView extension, int number, XString& out) {
+void partPath(TextView directory, TextView prefix, TextView extension, int64_t number, XString& out) {
     StringBuffer start(prefix), end(extension), name;
     start.trim();
     end.trim();
     name.appendSb(start);
-    name.appendInt(number);
+    name.appendInt64(number);
     if (!end.beginsWith(".")) name.appendChar('.');
     name.appendSb(end);
     FileSys::combineDirAndFilename(directory, name, out);
@@ -53,7 +53,13 @@ bool splitFile(TextView path, TextView prefix, TextView extension, int64_t partS
     int64_t left = in.getFileSize64(log);
     log.LogDataInt64("fileSize", left);
     XString part;
-    for (int number = 1; left > 0; ++number) {
+    if (left > 0) {
+        partPath(directory, prefix, extension, (left - 1) / partSize + 2, part);
+        if (FileSys::isSameFile(path, part))
+            return fail(log, "The file has the name of the part that would follow its last one.");
+    }
+    int64_t number = 1;
+    for (; left > 0; ++number) {
         partPath(directory, prefix, extension, number, part);
         log.LogDataX("nextPartPath", part);
         FileReplacement out;  // the file itself may have the name of a part
@@ -64,7 +70,13 @@ bool splitFile(TextView path, TextView prefix, TextView extension, int64_t partS
         log.LogDataInt64("numBytesWritten", copied);
         left = end ? 0 : left - copied;
     }
-    return true;
+    // Parts of a longer file that was split under these names before would be joined to this one.
+    for (LogNull silent;; ++number) {
+        partPath(directory, prefix, extension, number, part);
+        if (!FileSys::fileExists(part, nullptr, silent) || FileSys::isSameFile(path, part)) return true;
+        log.LogDataX("oldPart", part);
+        if (!FileSys::deleteFileX(part, log)) return false;
+    }
 }
 
 bool reassembleFile(TextView directory, TextView prefix, TextView extension, TextView path, LogBase& log) {

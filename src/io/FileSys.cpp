@@ -308,6 +308,11 @@ bool FileSys::deleteTree(TextView directory, LogBase& log) {
     if (directory.view().find('*') != std::string_view::npos)
         return fail(log, "Cannot use wildcards when deleting a directory tree.");
     if (StringBuffer(directory).isWhitespaceOnly()) return fail(log, "No directory is given.");
+    // "a/b/.." is all of a, and "link/." what the link leads to: nobody means that.
+    std::string name = platform::Path(directory.view()).text();
+    while (name.ends_with('/')) name.pop_back();
+    name.erase(0, name.rfind('/') + 1);
+    if (name == "." || name == "..") return fail(log, "A directory is deleted by its name, not by \".\" or \"..\".");
     bool told = false;
     bool complete = platform::removeTree(directory.view(), [&](const std::string& path, bool isDirectory) {
         if (!told || log.isVerbose()) log.LogLastWindowsError();

@@ -109,6 +109,14 @@ test('files are split, joined and compared', (t) => {
   assert.ok(file.ReassembleFile(at(''), 'part', 'spl', at('part2.spl')));
   assert.ok(fs.readFileSync(at('part2.spl')).equals(content));
   assert.equal(file.SplitFile(at('part2.spl'), 'p', 'x', 0, at('')), false);
+  // What is split under the same names again, and shorter, leaves nothing of the longer one.
+  fs.writeFileSync(at('short'), 'short');
+  for (const name of ['part2.spl', 'short']) assert.ok(file.SplitFile(at(name), 'again', 'x', 60000, at('')));
+  assert.ok(file.ReassembleFile(at(''), 'again', 'x', at('joined')));
+  assert.equal(fs.readFileSync(at('joined'), 'utf8'), 'short');
+  fs.writeFileSync(at('again2.x'), 'keep me');
+  assert.equal(file.SplitFile(at('again2.x'), 'again', 'x', 100, at('')), false);
+  assert.equal(fs.readFileSync(at('again2.x'), 'utf8'), 'keep me');
   assert.equal(file.ReassembleFile(at(''), 'none', 'spl', at('out')), false);
   fs.mkdirSync(at('part4.spl'));  // there, and cannot be read
   assert.equal(file.ReassembleFile(at(''), 'part', 'spl', at('out')), false);
@@ -164,6 +172,8 @@ test('directories, names and kinds', (t) => {
 
   assert.ok(file.FileRename(at('x/y/file'), at('moved')) && file.FileDelete(at('moved')) && file.FileDelete(at('moved')));
   fs.writeFileSync(at('x/y/kept'), '');
+  for (const name of ['link/.', 'x/y/..', 'x/y/../', 'x\\.', 'x/y/./']) assert.equal(file.TreeDelete(`${at('x')}/../${name}`), false);
+  assert.ok(fs.existsSync(at('x/y/kept')));
   assert.ok(file.TreeDelete(at('link')));
   assert.ok(fs.existsSync(at('x/y/kept')));
   assert.ok(file.TreeDelete(at('x')));
