@@ -8,16 +8,18 @@ namespace quarvel {
 // Files and data in the format of gzip, also with several parts, and those of compress (.Z) when it reads.
 static constexpr Member members[] = {
     abortCurrent,
-    // Goes into new files when it is not empty. After reading: that of the last file.
+    // What is set goes into new files. Reading an archive shows its comment here, which goes nowhere else.
     property<&ClsGzip::get_Comment, &ClsGzip::put_Comment>("Comment"),
     // From 0 (none) to 9 (smallest and slowest); 6 at first.
     property<&ClsGzip::get_CompressionLevel, &ClsGzip::put_CompressionLevel>("CompressionLevel"),
-    // Bytes for the extra field of new files. After reading: that of the last file.
+    // Bytes for the extra field of new files. Reading an archive shows its own here, which go nowhere else.
     property<&ClsGzip::get_ExtraData, &ClsGzip::put_ExtraData>("ExtraData"),
-    // Goes into new files when it is not empty; CompressFile sets it. After reading: that of the last file.
+    // What is set goes into new files, except where a file is compressed: it keeps its name. Shows the name that was
+    // read or written last.
     property<&ClsGzip::get_Filename, &ClsGzip::put_Filename>("Filename"),
     heartbeatMs,
-    // The time in new files, as in "Thu, 02 Sep 2021 13:15:00 +0200"; compressing a file sets it to that of the file.
+    // The time for new files, as in "Thu, 02 Sep 2021 13:15:00 +0200", except where a file is compressed: it keeps its
+    // own. Shows the time that was read or written last.
     property<&ClsGzip::get_LastModStr, &ClsGzip::put_LastModStr>("LastModStr"),
     // Leaves unpacked files the time at which they are written, not that of the archive.
     property<&ClsGzip::get_UseCurrentDate, &ClsGzip::put_UseCurrentDate>("UseCurrentDate"),

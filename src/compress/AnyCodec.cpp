@@ -4,6 +4,7 @@
 
 #include "compress/FileCodec.h"
 #include "compress/GzipStream.h"
+#include "compress/Inflate.h"
 #include "compress/Lzw.h"
 #include "compress/PpmdDriver.h"
 #include "core/Crc32.h"
@@ -66,16 +67,22 @@ bool QuarvelCompress::decompressBytes(const DataBuffer& in, DataBuffer& out, con
     _qvMemoryDataSource source(in.bytes());
     source.progressByCount = true;
     OutputDataBuffer output(out);
+    constexpr const char* cutOff = "The compressed data are cut off.";
     switch (algorithm) {
         case none:
             return copy(source, output, io, log);
-        case rawDeflate:
+        case rawDeflate: {
+            LogContextExitor context(log, "inflateFromSource");
+            InflateState inflater(false);
+            if (!inflater.inflateSource(source, 0, output, io, 0, log)) return fail(log, "Inflate from source failed.");
+            return inflater.isFinished() || inflater.isBetweenBlocks() || fail(log, cutOff);
+        }
         case zlib:
             return inflateFromSource(source, output, form(), 0, io, log);
         case gzip:
             return unGzipSource(source, output, 0, io, log);
         case bzip2:
-            return m_bzip2.decompressSource(source, output, io, log);
+            return m_bzip2.decompressSource(source, output, io, log) && (!m_bzip2.wasCutOff() || fail(log, cutOff));
         case lzw:
             return in.isEmpty() || QuarvelLzw().decompressStream(source, output, false, io, log);
         default:

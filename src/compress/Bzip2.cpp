@@ -318,7 +318,7 @@ bool QuarvelBzip2::compressWithSizeHeader(const DataBuffer& in, DataBuffer& out)
 
 bool QuarvelBzip2::decompressWithSizeHeader(const DataBuffer& in, DataBuffer& out) {
     out.clear();
-    if (in.getSize() < 8) return true;
+    if (in.getSize() < 8) return false;
     size_t index = 4;
     uint32_t size = 0;
     if (!in.beginsWith(sizeHeaderMark, 4) || !in.parseUint32(index, true, size)) return false;

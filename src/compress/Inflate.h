@@ -31,6 +31,8 @@ public:
                        uint32_t timeoutMs, LogBase& log);
 
     bool isFinished() const { return m_state == State::finished; }
+    // So end also data that their writer has flushed, and may go on with.
+    bool isBetweenBlocks() const { return m_state == State::blockHeader; }
     // Whether the checksum that ends a zlib stream has come and is that of the data.
     bool hasRightChecksum() const { return m_zlib && isFinished() && m_receivedAdler == m_adler; }
 

@@ -195,6 +195,37 @@ test('streams are compressed from any source to any sink', async (t) => {
   }
 });
 
+test('data that are cut off are refused', () => {
+  const compression = new Compression();
+  for (const algorithm of ['deflate', 'zlib', 'bz2']) {
+    compression.Algorithm = algorithm;
+    const packed = compression.CompressBytes(bytes);
+    for (const size of [1, 7, packed.length >> 1, packed.length - 1])
+      assert.deepEqual([compression.DecompressBytes(packed.subarray(0, size)).length, compression.LastMethodSuccess], [0, false], `${algorithm} ${size}`);
+  }
+  // What its writer has flushed can be read before it ends.
+  compression.Algorithm = 'deflate';
+  assert.deepEqual(compression.DecompressBytes(zlib.deflateRawSync(bytes, { finishFlush: zlib.constants.Z_SYNC_FLUSH })), bytes);
+});
+
+test('Gzip writes what is set, not what it has read or written before', (t) => {
+  const at = folder(t), gzip = new Gzip(), other = new Gzip();
+  const headerOf = (packed) => {
+    assert.ok(other.ExamineMemory(packed));
+    return [other.Filename, other.Comment, other.ExtraData.length, packed.readUInt32LE(4)];
+  };
+  const theirs = Object.assign(new Gzip(), { Filename: 'theirs', Comment: 'secret', ExtraData: Buffer.alloc(4), LastModStr: 'Fri, 18 Dec 2026 01:23:45 +0100' });
+  const packed = theirs.CompressMemory(bytes);
+  assert.deepEqual(gzip.UncompressMemory(packed), bytes);
+  assert.deepEqual([gzip.Filename, gzip.Comment, gzip.ExtraData.length, gzip.LastModStr], ['theirs', 'secret', 4, theirs.LastModStr]);
+  assert.deepEqual(headerOf(gzip.CompressMemory(bytes)), ['', '', 0, 0]);
+  fs.writeFileSync(at('Anna, salary'), bytes);
+  gzip.Comment = 'mine';
+  assert.equal(headerOf(gzip.CompressFileToMem(at('Anna, salary')))[0], 'Anna, salary');
+  assert.equal(gzip.Filename, 'Anna, salary');
+  assert.deepEqual(headerOf(gzip.CompressMemory(bytes)), ['', 'mine', 0, 0]);
+});
+
 test('Gzip keeps what headers say', (t) => {
   const at = folder(t), gzip = new Gzip();
   fs.writeFileSync(at('a.txt'), bytes);
@@ -280,6 +311,8 @@ test('XFDL forms become XML', () => {
   assert.equal(gzip.XfdlToXml(`application/x-xfdl;content-encoding="asc-gzip"\n${blocks.toString('base64')}`), xml);
   assert.equal(gzip.XfdlToXml(`application/vnd.xfdl\n${zlib.gzipSync(xml).toString('base64')}`), xml);
   assert.equal(gzip.XfdlToXml(`asc-gzip\n${Buffer.from([0, 1, 0, 0, 7]).toString('base64')}`), null);
+  for (const charset of ['utf8', 'latin1'])
+    assert.equal(gzip.XfdlToXml(`application/vnd.xfdl\n${zlib.gzipSync(Buffer.from('<a>für</a>', charset)).toString('base64')}`), '<a>für</a>');
   const cutOff = block(whole).subarray(0, -9);
   cutOff.writeUInt16BE(cutOff.length - 4);
   assert.equal(gzip.XfdlToXml(`asc-gzip\n${cutOff.toString('base64')}`), null);

@@ -137,8 +137,7 @@ test('check sums, compression and small helpers', () => {
   assert.ok(one.InflateBytesENC(one.CompressBytesENC(data)).equals(data));
   assert.equal(one.InflateString(one.CompressString('Grüße')), 'Grüße');
   assert.equal(one.InflateStringENC(one.CompressStringENC('Grüße')), 'Grüße');
-  assert.deepEqual([one.InflateBytes(Buffer.alloc(7)).length, one.LastMethodSuccess], [0, true]);
-  assert.deepEqual([one.InflateBytes(Buffer.alloc(8)).length, one.LastMethodSuccess], [0, false]);
+  for (const size of [0, 7, 8, 100]) assert.deepEqual([one.InflateBytes(one.CompressBytes(data).subarray(0, size)).length, one.LastMethodSuccess], [0, false]);
   assert.deepEqual([one.InflateString(Buffer.alloc(8)), one.LastMethodSuccess], ['', false]);
 
   assert.deepEqual([...one.ByteSwap4321(Buffer.from([1, 2, 3, 4, 5, 6, 7]))], [4, 3, 2, 1, 7, 6, 5]);
@@ -184,6 +183,9 @@ test('one-time codes', () => {
   assert.equal(one.Hotp(hex, 'hex', '0000000000000001', 9, -1, 'sha1'), '94287082');
   assert.equal(one.Hotp(hex, 'hex', '000000000000000001', 6, -1, 'sha1'), null);
   assert.match(one.LastErrorText, /counterHex must be 8 bytes in size/);
+  assert.equal(one.Hotp(hex, 'hex', 'xyz', 6, -1, 'sha1'), null);
+  for (const [start, time] of [['0', 'abc'], ['0', '12:30'], ['abc', '59']]) assert.equal(one.Totp(hex, 'hex', start, time, 30, 6, -1, 'sha1'), null);
+  assert.match(one.Totp(hex, 'hex', '', ' ', 30, 6, -1, 'sha1'), /^\d{6}$/);
   // RFC 6238, appendix B
   for (const [name, size, codes] of [['sha1', 20, ['94287082', '07081804']], ['sha256', 32, ['46119246', '68084774']], ['sha512', 64, ['90693936', '25091201']]]) {
     const longer = Buffer.alloc(size, secret).toString('hex');

@@ -15,32 +15,21 @@ namespace quarvel {
 // Properties
 
 void ClsGzip::get_Comment(XString& out) const {
-    m_settings.read([&](auto& settings) { out = settings.comment; });
+    m_settings.read([&](auto& settings) { out = settings.known.comment; });
 }
-void ClsGzip::put_Comment(const XString& comment) {
-    m_settings.change([&](auto& settings) { settings.comment = comment; });
-}
+void ClsGzip::put_Comment(const XString& comment) { set(&GzipMember::comment, comment); }
 void ClsGzip::get_ExtraData(DataBuffer& out) const {
-    m_settings.read([&](auto& settings) { out.copyFrom(settings.extra); });
+    m_settings.read([&](auto& settings) { out.copyFrom(settings.known.extra); });
 }
-void ClsGzip::put_ExtraData(const DataBuffer& data) {
-    m_settings.change([&](auto& settings) { settings.extra.copyFrom(data); });
-}
+void ClsGzip::put_ExtraData(const DataBuffer& data) { set(&GzipMember::extra, data); }
 void ClsGzip::get_Filename(XString& out) const {
-    m_settings.read([&](auto& settings) { out = settings.fileName; });
+    m_settings.read([&](auto& settings) { out = settings.known.fileName; });
 }
-void ClsGzip::put_Filename(const XString& name) { takeFileName(name); }
-
-void ClsGzip::setLastMod(const FileTime64& time, bool storesIt) {
-    m_settings.change([&](auto& settings) {
-        settings.lastMod = time;
-        settings.storesLastMod |= storesIt;
-    });
-}
+void ClsGzip::put_Filename(const XString& name) { set(&GzipMember::fileName, name); }
 
 QuarvelSysTime ClsGzip::localModTime() const {
     QuarvelSysTime time;
-    m_settings.read([](auto& settings) { return settings.lastMod; }).toSystemTime(time);
+    m_settings.read([](auto& settings) { return settings.known.modTime.value_or(FileTime64()); }).toSystemTime(time);
     time.toLocalTime();
     return time;
 }
@@ -53,7 +42,7 @@ void ClsGzip::put_LastModStr(const XString& date) {
     FileTime64 instant;
     time.setFromRfc822String(date, none);
     time.toFileTime64(instant);
-    setLastMod(instant, true);
+    set(&GzipMember::modTime, instant);
 }
 
 Ref<ClsDateTime> ClsGzip::GetDt() {
@@ -67,25 +56,25 @@ bool ClsGzip::SetDt(ClsDateTime& time) {
     MethodFrame frame(*this, "SetDt", MethodFrame::brief);
     FileTime64 instant;
     time.toFileTime64(instant);
-    setLastMod(instant, true);
+    set(&GzipMember::modTime, instant);
     return true;
 }
 
 // Compressing
 
-bool ClsGzip::gzipToOutput(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
-    Settings settings = m_settings.snapshot();
-    if (settings.storesLastMod) settings.modTime = settings.lastMod;
-    return gzipSource(source, output, settings, io, log);
+bool ClsGzip::gzipToOutput(_qvDataSource& source, _qvOutput& output, const GzipMember& member, const _qvIoParams& io,
+                           LogBase& log) {
+    m_settings.change([&](auto& settings) { settings.known = GzipMember(member); });
+    return gzipSource(source, output, member, io, log);
 }
 
-void ClsGzip::takeModTime(const XString& path, LogBase& log) {
+GzipMember ClsGzip::memberOfFile(const XString& path, const XString& storedName, LogBase& log) const {
+    GzipMember member = memberToWrite();
     qvFileInfo info;
-    const bool known = info.loadFileInfoUtf8(path, log);
-    m_settings.change([&](auto& settings) {
-        settings.storesLastMod = known;
-        settings.lastMod = known ? info.lastModified : FileTime64();
-    });
+    member.fileName = storedName;
+    member.modTime.reset();
+    if (info.loadFileInfoUtf8(path, log)) member.modTime = info.lastModified;
+    return member;
 }
 
 bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, const XString& outPath,
@@ -97,13 +86,11 @@ bool ClsGzip::compressFileTo(const XString& inPath, const XString& storedName, c
         name.appendUtf8(".gz");
         FileSys::combineDirAndFilename(outPath, name, target);
     }
-    takeModTime(inPath, log);
+    const GzipMember member = memberOfFile(inPath, storedName, log);
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
-    return codeFile(inPath, target, io, log, [&](_qvDataSource& in, _qvOutput& out) {
-        takeFileName(storedName);
-        return gzipToOutput(in, out, io, log);
-    });
+    return codeFile(inPath, target, io, log,
+                    [&](_qvDataSource& in, _qvOutput& out) { return gzipToOutput(in, out, member, io, log); });
 }
 
 bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* progress) {
@@ -123,14 +110,13 @@ bool ClsGzip::CompressFile2(const XString& inPath, const XString& storedName, co
 
 bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "CompressFileToMem");
-    takeModTime(inPath, frame.log());
+    XString name;
+    FileSys::getFilenamePart(inPath, name);
+    const GzipMember member = memberOfFile(inPath, name, frame.log());
     ProgressMonitor monitor(*this, progress);
     const _qvIoParams io(&monitor);
     return frame.finish(codeFile(inPath, out, io, frame.log(), [&](_qvDataSource& in, _qvOutput& output) {
-        XString name;
-        FileSys::getFilenamePart(inPath, name);
-        takeFileName(name);
-        return gzipToOutput(in, output, io, frame.log());
+        return gzipToOutput(in, output, member, io, frame.log());
     }));
 }
 

@@ -24,10 +24,10 @@ public:
     void get_Comment(XString& out) const;
     void put_Comment(const XString& comment);
     int get_CompressionLevel() const {
-        return m_settings.read([](auto& settings) { return settings.level; });
+        return m_settings.read([](auto& settings) { return settings.written.level; });
     }
     void put_CompressionLevel(int level) {
-        m_settings.change([&](auto& settings) { settings.level = std::clamp(level, 0, 9); });
+        m_settings.change([&](auto& settings) { settings.written.level = std::clamp(level, 0, 9); });
     }
     void get_ExtraData(DataBuffer& out) const;
     void put_ExtraData(const DataBuffer& data);
@@ -78,16 +78,26 @@ public:
     bool unGzipAllMembers(_qvDataSource& source, _qvOutput* output, const _qvIoParams& io, LogBase& log);
 
 private:
-    bool gzipToOutput(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log);
+    GzipMember memberToWrite() const {
+        return m_settings.read([](auto& settings) { return settings.written; });
+    }
+    GzipMember memberOfFile(const XString& path, const XString& storedName, LogBase& log) const;
+    bool gzipToOutput(_qvDataSource& source, _qvOutput& output, const GzipMember& member, const _qvIoParams& io,
+                      LogBase& log);
+    bool gzipToOutput(_qvDataSource& source, _qvOutput& output, const _qvIoParams& io, LogBase& log) {
+        return gzipToOutput(source, output, memberToWrite(), io, log);
+    }
     bool compressText(const XString& text, const XString& charset, DataBuffer& out, const _qvIoParams& io,
                       LogBase& log);
     bool compressFileTo(const XString& inPath, const XString& storedName, const XString& outPath,
                         ProgressEvent* progress, LogBase& log);
-    void takeModTime(const XString& path, LogBase& log);
-    void takeFileName(const XString& name) {
-        m_settings.change([&](auto& settings) { settings.fileName = name; });
+    template <class T, class Value>
+    void set(T GzipMember::*field, const Value& value) {
+        m_settings.change([&](auto& settings) {
+            settings.written.*field = T(value);
+            settings.known.*field = T(value);
+        });
     }
-    void setLastMod(const FileTime64& time, bool storesIt);
     QuarvelSysTime localModTime() const;
 
     bool uncompressMemory(const DataBuffer& data, DataBuffer& out, const _qvIoParams& io, LogBase& log);
@@ -97,10 +107,9 @@ private:
     void takeHeader(const GzipHeader& header);
     void takeTimeRead(const GzipReader& reader, bool success);
 
-    // What is known of the last member that was read, or is to stand in the next one.
-    struct Settings : GzipMember {
-        FileTime64 lastMod;
-        bool storesLastMod = false;
+    struct Settings {
+        GzipMember written;  // into new files, as the application set it
+        GzipMember known;    // for the application to read: that, or what the last call found or wrote
     };
     Guarded<Settings> m_settings;
     Setting<bool> m_useCurrentDate{false};

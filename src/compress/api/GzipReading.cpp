@@ -17,11 +17,12 @@ static constexpr const char* defaultName = "ungzip.dat";
 
 void ClsGzip::takeHeader(const GzipHeader& header) {
     m_settings.change([&](auto& settings) {
-        settings.fileName.clear();
-        settings.fileName.appendAnsi(header.fileName);
-        settings.comment.clear();
-        settings.comment.appendAnsi(header.comment);
-        settings.extra.copyFrom(header.extra);
+        GzipMember& known = settings.known;
+        known.fileName.clear();
+        known.fileName.appendAnsi(header.fileName);
+        known.comment.clear();
+        known.comment.appendAnsi(header.comment);
+        known.extra.copyFrom(header.extra);
     });
 }
 
@@ -32,7 +33,7 @@ void ClsGzip::takeTimeRead(const GzipReader& reader, bool success) {
         time = FileTime64(reader.header()->modifiedAt());
     else
         time.setFromCurrentTime();
-    setLastMod(time, false);
+    m_settings.change([&](auto& settings) { settings.known.modTime = time; });
 }
 
 bool ClsGzip::unGzipAllMembers(_qvDataSource& source, _qvOutput* output, const _qvIoParams& io, LogBase& log) {
@@ -75,7 +76,8 @@ bool ClsGzip::uncompressToFile(_qvDataSource& source, const XString& outPath, co
                           io, log) &&
                       replacement.commit(log);
     takeTimeRead(reader, done);
-    if (outPath.isEmpty() && path.equalsUtf8(defaultName)) takeFileName(path);
+    if (outPath.isEmpty() && path.equalsUtf8(defaultName))
+        m_settings.change([&](auto& settings) { settings.known.fileName = path; });
     if (done && reader.header() && reader.header()->modifiedAt() && !m_useCurrentDate) {
         LogNull quiet;
         if (!FileSys::setAllFileTimes(path, FileTime64(reader.header()->modifiedAt()), quiet))

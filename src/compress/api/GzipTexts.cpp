@@ -4,6 +4,7 @@
 #include "compress/Inflate.h"
 #include "compress/api/Gzip.h"
 #include "core/MethodFrame.h"
+#include "core/Unicode.h"
 #include "io/EnsureDir.h"
 #include "io/FileDataSource.h"
 #include "io/Output.h"
@@ -171,7 +172,7 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     if (charset.containsNoCase("gzip")) charset.clear();
     if (xml.text().starts_with("\xEF\xBB\xBF")) charset.setString("utf-8");
     if (charset.isEmpty())
-        charset.setString("windows-1252");
+        charset.setString(isValidUtf8Text(xml.text()) ? "utf-8" : "windows-1252");
     else
         log.LogDataSb("charset", charset);
     log.LogDataInt64("ungzippedSize", int64_t(xml.getSize()));
