@@ -208,7 +208,12 @@ test('Xmp refuses what it cannot read or write whole', () => {
       if (!xmp.LoadFromBuffer(damaged, 'jpg')) continue;
       if (xmp.NumEmbedded) xmp.RemoveEmbedded(0);
       xmp.Append(xmp.NewXmp());
-      xmp.SaveToBuffer();
+      const saved = xmp.SaveToBuffer();
+      assert.ok(!saved.length || new Xmp().LoadFromBuffer(saved, 'jpg'), `${i}`);
     }
   }
+  // Readers ask for "II" or "MM".
+  const odd = tiff(true, packetOf('one'));
+  odd.write('IM');
+  assert.equal(load(odd, 'tif').SaveToBuffer().toString('latin1', 0, 2), 'II');
 });

@@ -179,6 +179,15 @@ std::vector<_qvTiff::Place> _qvTiff::packetPlaces() const {
     return found;
 }
 
+bool _qvTiff::directoriesOverlap() const {
+    std::vector<Place> places{{0, 8}};
+    for (const Directory& directory : m_directories)
+        places.push_back({directory.at, directory.at + 6 + directory.numEntries * entrySize});
+    std::sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.start < b.start; });
+    return std::adjacent_find(places.begin(), places.end(),
+                              [](const Place& a, const Place& b) { return b.start < a.end; }) != places.end();
+}
+
 class _qvTiff::Writer {
 public:
     Writer(const _qvTiff& tiff, const XmpPackets& packets, DataBuffer& out, LogBase& log)
@@ -188,8 +197,11 @@ public:
         if (m_places.size() != m_packets.present.size())
             return fail(m_log, "The image has other XMP packets than when it was loaded.");
         if (m_tiff.m_directories.empty()) return fail(m_log, "The TIFF file has no directory.");
+        // To change one of them would change the other.
+        if (m_tiff.directoriesOverlap()) return fail(m_log, "The directories of the TIFF file overlap.");
         m_out.clear();
         m_out.append(m_tiff.m_tiff);
+        m_out.getData()[1] = m_out.getData()[0];  // the second byte did not count here, but does for others
         for (size_t i = 0; i < m_tiff.m_directories.size(); ++i)
             if (!writeDirectory(m_tiff.m_directories[i], i + 1 == m_tiff.m_directories.size())) return false;
         return m_out.getSize() <= UINT32_MAX || fail(m_log, "The TIFF file would be larger than 4 GB.");

@@ -54,6 +54,7 @@ private:
     std::string_view packetAt(const Place& place) const;
     bool imagePlaces(const Directory& directory, std::vector<Place>& places) const;
     std::vector<Place> packetPlaces() const;
+    bool directoriesOverlap() const;
 
     std::span<const uint8_t> m_tiff;
     bool m_littleEndian = true;
