@@ -52,6 +52,7 @@ int ClsStream::get_Length32() {
 bool ClsStream::SetSinkStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
     MethodFrame frame(*this, "SetSinkStream", MethodFrame::brief);
+    if (!other.canTakeSource(frame.log())) return false;
     sendTo(other);
     return true;
 }
@@ -59,13 +60,14 @@ bool ClsStream::SetSinkStream(ClsStream& other) {
 bool ClsStream::SetSourceStream(ClsStream& other) {
     CritSecPairExitor locks(*this, other);
     MethodFrame frame(*this, "SetSourceStream", MethodFrame::brief);
+    if (!canTakeSource(frame.log())) return false;
     receiveFrom(other);
     return true;
 }
 
 bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
     MethodFrame frame(*this, "SetSourceBytes", MethodFrame::brief);
-    return setWholeSource(bytes);
+    return canTakeSource(frame.log()) && setWholeSource(bytes);
 }
 
 bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
@@ -76,7 +78,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
     const bool converted =
         !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
         (m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes));
-    if (converted) return setWholeSource(bytes);
+    if (converted) return canTakeSource(frame.log()) && setWholeSource(bytes);
     frame.log().LogError("Failed to convert to StringCharset");
     frame.log().LogDataX("charset", charset);
     return false;

@@ -41,6 +41,7 @@ static constexpr Member members[] = {
     method<&ClsStream::Reset>("Reset"),
     method<&ClsStream::RunStream>("RunStream", withAsync | runsStream),
     method<&ClsStream::SetSinkStream>("SetSinkStream"),
+    // A stream whose source has ended takes another one after Reset.
     method<&ClsStream::SetSourceBytes>("SetSourceBytes"),
     method<&ClsStream::SetSourceStream>("SetSourceStream"),
     method<&ClsStream::SetSourceString>("SetSourceString"),

@@ -82,6 +82,10 @@ void ByteStream::receiveFrom(ByteStream& other) {
     m_source.setStreamBuf(pipe);
 }
 
+bool ByteStream::canTakeSource(LogBase& log) const {
+    return !m_sourceEnded || fail(log, "The stream's source has ended. Call Reset before it gets another one.");
+}
+
 bool ByteStream::setWholeSource(const DataBuffer& bytes) {
     closeSourceFile();
     auto pipe = m_source.createStreamBuf();

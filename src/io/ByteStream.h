@@ -33,6 +33,8 @@ public:
     void sendTo(ByteStream& other);
     void receiveFrom(ByteStream& other);
     [[nodiscard]] bool setWholeSource(const DataBuffer& bytes);
+    // A source that has ended stays so until the stream is reset: nobody would read what a new one brings.
+    bool canTakeSource(LogBase& log) const;
     // A source file is read from its beginning again. False for other sources.
     [[nodiscard]] bool restartSourceFile();
     void closeSourceFile();

@@ -88,6 +88,14 @@ test('text comes and goes in its charset, in whole characters', () => {
   const marked = stream({ StringBom: true });
   assert.ok(marked.SetSourceString('Ab', 'utf-16le'));
   assert.equal(marked.ReadBytesENC('hex'), 'FFFE41006200');
+  // Its source has ended: nobody would read another one.
+  for (const next of [() => marked.SetSourceString('x', 'utf-8'), () => marked.SetSourceBytes(Buffer.from('x')),
+    () => marked.SetSourceStream(stream({})), () => stream({}).SetSinkStream(marked)]) assert.equal(next(), false);
+  assert.equal(marked.SetSourceString('x', 'utf-8'), false);
+  assert.match(marked.LastErrorText, /Call Reset/);
+  marked.Reset();
+  assert.ok(marked.SetSourceString('x', 'utf-8'));
+  assert.equal(marked.ReadString(), 'x');
 });
 
 test('a sink file can be read while it grows, and leaves a file alone that somebody has locked', () => {
