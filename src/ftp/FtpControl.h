@@ -5,7 +5,7 @@
 #include "ftp/FtpReply.h"
 #include "ftp/FtpSettings.h"
 #include "net/conn/LineTalk.h"
-#include "net/conn/SessionLog.h"
+#include "net/transport/SessionLog.h"
 #include "net/transport/tls/TlsSessionInfo.h"
 
 namespace quarvel {

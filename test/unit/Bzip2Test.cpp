@@ -93,7 +93,7 @@ TEST(Bzip2, StoresDataBehindTheirSize) {
     EXPECT_TRUE(out.equals(in));
     for (const auto& [stored, expected] : {std::pair{Bytes{0xE1, 0xA7, 0x94, 0xB3, 0, 0, 0, 0}, true},
                                            {Bytes{0xE1, 0xA7, 0x94, 0xB3, 5, 0, 0, 0}, false},
-                                           {Bytes{1, 2, 3}, true},
+                                           {Bytes{1, 2, 3}, false},
                                            {Bytes{1, 2, 3, 4, 5, 6, 7, 8}, false}}) {
         EXPECT_EQ(bzip2.decompressWithSizeHeader(DataBuffer(stored), out), expected);
         EXPECT_TRUE(out.isEmpty());

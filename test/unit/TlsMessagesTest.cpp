@@ -42,6 +42,7 @@ struct Hello {
     uint16_t selectedVersion = 0, group = 0;
     bool withKey = false;
     uint8_t compression = 0;
+    size_t keySize = 32;
 };
 
 std::string serverHello(const Hello& hello) {
@@ -63,7 +64,7 @@ std::string serverHello(const Hello& hello) {
                 out.u16(TlsExtension::keyShare);
                 out.prefixed16([&] {
                     out.u16(hello.group);
-                    if (hello.withKey) out.prefixed16([&] { out.bytes(std::array<uint8_t, 32>{}); });
+                    if (hello.withKey) out.prefixed16([&] { out.bytes(std::vector<uint8_t>(hello.keySize)); });
                 });
             }
         });
@@ -75,6 +76,7 @@ struct Answer {
     std::string says;
     int alert, reason;
     int protocol = 0;
+    const char* logged = "";
 };
 
 // The alert that was sent last, before any encryption.
@@ -112,7 +114,11 @@ TEST(TlsMessages, AClientEndsWithTheRightAlert) {
         {"a key that gives everybody the same secret",
          serverHello({.suite = 0x1301, .selectedVersion = 0x0304, .group = 29, .withKey = true}), 47, 127},
         {"a group that was not offered",
-         serverHello({.suite = 0x1301, .selectedVersion = 0x0304, .group = 23, .withKey = true}), 47, 127},
+         serverHello({.suite = 0x1301, .selectedVersion = 0x0304, .group = 24, .withKey = true}), 47, 127, 0,
+         "Missing our auto-generated secp384r1 private key"},
+        {"half a key",
+         serverHello({.suite = 0x1301, .selectedVersion = 0x0304, .group = 29, .withKey = true, .keySize = 16}), 47,
+         127, 0, "ServerHello x25519 public key is missing or not the correct size."},
         {"asked to try again, twice", serverHello(retry) + serverHello(retry), 10, 102},
         {"asked for what it has sent",
          serverHello({.suite = 0x1301, .random = retryRandom, .selectedVersion = 0x0304, .group = 29}), 47, 102},
@@ -126,6 +132,7 @@ TEST(TlsMessages, AClientEndsWithTheRightAlert) {
         EXPECT_FALSE(client.tls.clientHandshake("localhost", client.settings, 0, client.io, client.log));
         EXPECT_EQ(lastAlert(peer->sent), answer.alert) << client.log.text;
         EXPECT_EQ(client.io.found.connectFailReason, answer.reason) << client.log.text;
+        EXPECT_NE(client.log.text.find(answer.logged), std::string::npos) << client.log.text;
     }
 }
 

@@ -9,7 +9,7 @@
 #include "mail/imap/ImapResponse.h"
 #include "mail/imap/MessageNumbers.h"
 #include "net/conn/LineTalk.h"
-#include "net/conn/SessionLog.h"
+#include "net/transport/SessionLog.h"
 
 namespace quarvel {
 

@@ -5,8 +5,8 @@
 #include "mail/pop3/PopMailbox.h"
 #include "mail/pop3/PopSettings.h"
 #include "net/conn/LineTalk.h"
-#include "net/conn/SessionLog.h"
 #include "net/conn/TrafficFile.h"
+#include "net/transport/SessionLog.h"
 
 namespace quarvel {
 

@@ -7,7 +7,7 @@
 #include "mail/smtp/SmtpSend.h"
 #include "mail/smtp/SmtpSettings.h"
 #include "net/conn/LineTalk.h"
-#include "net/conn/SessionLog.h"
+#include "net/transport/SessionLog.h"
 
 namespace quarvel {
 

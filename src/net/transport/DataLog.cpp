@@ -1,6 +1,7 @@
 #include "net/transport/DataLog.h"
 
 #include "core/Ascii.h"
+#include "net/transport/SessionLog.h"
 
 namespace quarvel {
 
@@ -41,12 +42,17 @@ char escapeLetter(uint8_t byte) {
 void DataLog::addData(TextView name, std::span<const uint8_t> bytes) {
     if (bytes.empty()) return;
     CritSecExitor lock(m_lock);
+    bytes = bytes.last(std::min(bytes.size(), SessionLog::kept));
     m_records.push_back({name.empty() ? "unnamed" : std::string(name.view()), DataBuffer(bytes)});
+    m_size += m_records.back().size();
+    if (m_size <= SessionLog::most) return;
+    for (; m_size > SessionLog::kept && m_records.size() > 1; m_records.pop_front()) m_size -= m_records.front().size();
 }
 
 void DataLog::clear() {
     CritSecExitor lock(m_lock);
     m_records.clear();
+    m_size = 0;
 }
 
 void DataLog::toText(TextView encoding, XString& out) const {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <deque>
 #include <span>
 #include <string>
-#include <vector>
 
 #include "core/Lock.h"
 #include "core/XString.h"
@@ -10,7 +10,7 @@
 namespace quarvel {
 
 // What a connection sent and received, in order, each piece with the name of who moved it. Several threads may write
-// while another reads.
+// while another reads. Of a long talk the beginning falls away.
 class DataLog {
 public:
     void addData(TextView name, std::span<const uint8_t> bytes);
@@ -22,10 +22,12 @@ private:
     struct Record {
         std::string name;
         DataBuffer bytes;
+        size_t size() const { return sizeof(Record) + bytes.getSize(); }
     };
 
     QuarvelCritSec m_lock;
-    std::vector<Record> m_records;
+    std::deque<Record> m_records;
+    size_t m_size = 0;
 };
 
 // Append bytes in lines of this width.

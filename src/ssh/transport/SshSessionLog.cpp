@@ -1,5 +1,7 @@
 #include "ssh/transport/SshSessionLog.h"
 
+#include "net/transport/SessionLog.h"
+
 namespace quarvel {
 
 void SshSessionLog::logToSessionLog(TextView prefix, TextView text) {
@@ -14,6 +16,7 @@ void SshSessionLog::logToSessionLog(TextView prefix, TextView text) {
         }
     }
     m_text.append3(prefix, text, "\r\n");
+    SessionLog::keepEnd(m_text);
 }
 
 void SshSessionLog::copyTo(StringBuffer& out) const {

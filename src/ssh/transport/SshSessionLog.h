@@ -8,7 +8,7 @@
 namespace quarvel {
 
 // What an application may read of a connection's course: a line for each event, with "TRAN> " before what was sent,
-// "TRAN< " before what was received, and "TRAN* " before the rest.
+// "TRAN< " before what was received, and "TRAN* " before the rest. Of a long one the beginning falls away.
 class SshSessionLog {
 public:
     void keep(bool on) { m_isKept = on; }

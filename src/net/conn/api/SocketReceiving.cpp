@@ -79,9 +79,12 @@ bool ClsSocket::ReceiveNBytesENC(uint32_t count, const XString& encoding, XStrin
 
 bool ClsSocket::receiveNumber(Call& call, uint32_t size, bool bigEndian, uint32_t& out) {
     DataBuffer bytes;
-    if (!call.begin()) return false;
-    if (!receiveWhole(call, size, bytes)) return fail(call.log(), "Failed to receive bytes.");
     out = 0;
+    if (!call.begin()) return false;
+    if (!receiveWhole(call, size, bytes)) {
+        out = uint32_t(bytes.getSize());
+        return fail(call.log(), "Failed to receive bytes.");
+    }
     for (uint32_t i = 0; i < size; ++i) out |= uint32_t(bytes.byteAt(i)) << 8 * (bigEndian ? size - 1 - i : i);
     return true;
 }
@@ -116,7 +119,10 @@ int ClsSocket::ReceiveCount(ProgressEvent* progress) {
     if (call.log().isVerbose()) call.log().LogDataBool("BigEndian", m_bigEndian);
     uint32_t value;
     const bool success = receiveNumber(call, 4, !m_bigEndian, value);
-    if (!success) call.log().LogError("Failed to receive 4 bytes for count");
+    if (!success) {
+        call.log().LogError("Failed to receive 4 bytes for count");
+        call.log().LogDataLong("receiveCount", value);
+    }
     const int count = success ? int(value) : -1;
     call.finish(count != -1);
     return count;

@@ -11,12 +11,22 @@
 
 namespace quarvel {
 
+// The server's share must answer the one that we sent.
+static bool isShareForUs(const TlsServerHello& server, const TlsEphemeralKey& ours, LogBase& log) {
+    const char* curve = namedCurveName(server.keyShareGroup);
+    if (!curve && server.keyShareGroup != TlsGroup::x25519) return fail(log, "Invalid ServerHello key_share group");
+    const std::string name = curve ? curve : "x25519";
+    if (server.keyShareGroup != ours.group()) return fail(log, "Missing our auto-generated " + name + " private key");
+    return server.keyShare.getSize() == ours.publicKey().getSize() ||
+           fail(log, "ServerHello " + name + " public key is missing or not the correct size.");
+}
+
 bool TlsClientHandshake::runTls13() {
     constexpr int failure13 = 127;
     m_io.resumeSession = false;
     m_now.sessionId.clear();
     SecretBytes shared;
-    if (m_serverHello.keyShareGroup != m_keyShare.group() ||
+    if (!isShareForUs(m_serverHello, m_keyShare, m_log) ||
         !m_keyShare.sharedSecret(m_serverHello.keyShare.bytes(), shared, m_log)) {
         m_log.LogDataLong("key_share_group", m_serverHello.keyShareGroup);
         return refuse(TlsAlert::illegalParameter, failure13, "Failed to compute TLS 1.3 shared secret.");

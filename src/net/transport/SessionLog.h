@@ -10,13 +10,17 @@ class SessionLog {
 public:
     static constexpr size_t most = 25'000'000, kept = 20'000'000;
 
+    static void keepEnd(StringBuffer& text) {
+        if (text.getSize() > most) text.removeChunk(0, text.getSize() - kept);
+    }
+
     void append(TextView text) { append({}, text); }
     // The heading begins a line.
     void append(TextView heading, TextView text) {
         m_text.change([&](auto& all) {
             if (!heading.empty() && !all.isEmpty() && all.lastChar() != '\n') all.appendCrlf();
             all.append2(heading, text);
-            if (all.getSize() > most) all.removeChunk(0, all.getSize() - kept);
+            keepEnd(all);
         });
     }
     void get(StringBuffer& out) const {
