@@ -82,8 +82,8 @@ static constexpr Member own[] = {
     // The day on which what the last answer brought was modified, as in "2021-09-02". Empty when the server doesn't
     // say.
     property<&ClsHttp::get_LastModDate>("LastModDate"),
-    // What a server answered in words, above all when a method that gives a text has failed: then the reason stands
-    // here. Empty after methods that give an HttpResponse, which has it, and after downloads.
+    // What a server answered in words, above all when QuickGetStr or PostBinary and their like have failed: then the
+    // reason stands here. Empty after methods that give an HttpResponse, which has it, and after downloads.
     property<&ClsHttp::get_LastResponseBody>("LastResponseBody"),
     property<&ClsHttp::get_LastResponseHeader>("LastResponseHeader"),
     // As in 200 or 404. 0: there was no answer.
@@ -158,7 +158,8 @@ static constexpr Member own[] = {
     method<&ClsHttp::DownloadAppend>("DownloadAppend", withAsync),
     // Replaces the data. What came until a download broke off stays, and ResumeDownloadBd goes on from it.
     method<&ClsHttp::DownloadBd>("DownloadBd", withAsync),
-    // The digest of what stands at the URL, as text: hash is "sha256" and so on, encoding "hex", "base64" and so on.
+    // The digest of what stands at the URL, as text: hash is "sha256" and so on, encoding "hex" (in capitals),
+    // "hex_lower", "base64" and so on.
     method<&ClsHttp::DownloadHash>("DownloadHash", withAsync),
     // Appends what it fetches. charset says how to read the bytes.
     method<&ClsHttp::DownloadSb>("DownloadSb", withAsync),
@@ -195,7 +196,7 @@ static constexpr Member own[] = {
     method<&ClsHttp::PBinary>("PBinary", withAsync),
     // As PBinary.
     method<&ClsHttp::PBinaryBd>("PBinaryBd", withAsync),
-    // As PBinary, with a file of any size. gzip has no effect.
+    // As PBinary, with a file of any size. md5 and gzip have no effect.
     method<&ClsHttp::PFile>("PFile", withAsync),
     // Sends a text with any verb, in the charset given. type is as in "text/plain"; md5 and gzip as for PBinary.
     method<&ClsHttp::PText>("PText", withAsync),
@@ -220,7 +221,8 @@ static constexpr Member own[] = {
     method<&ClsHttp::PostXml>("PostXml", withAsync),
     // As PostBinary, by PUT.
     method<&ClsHttp::PutBinary>("PutBinary", withAsync),
-    // As PostBinary, by PUT and with a text in the charset given.
+    // Sends a text in the charset given, and gives the answer as text. null from status 400 up: PText('PUT', …) tells
+    // what the server said then.
     method<&ClsHttp::PutText>("PutText", withAsync),
     // Sends DELETE, and gives the answer as text. null from status 400 up.
     method<&ClsHttp::QuickDeleteStr>("QuickDeleteStr", withAsync),
@@ -303,7 +305,8 @@ static constexpr Member own[] = {
     // Checks what an authority answered. 0 or 1: there is a good stamp. 2 to 5: it was refused. -1: this is no such
     // reply. -2: its signature is wrong. authority is the certificate that must have signed.
     method<&ClsHttp::VerifyTimestampReply>("VerifyTimestampReply"),
-    // Posts XML as "text/xml", in the charset that it names, and gives the answer as text. null from status 400 up.
+    // Posts XML as "text/xml", in the charset that it names, and gives the answer as text. null from status 400 up:
+    // PText('POST', …) tells what the server said then.
     method<&ClsHttp::XmlRpc>("XmlRpc", withAsync),
     // As XmlRpc, by PUT.
     method<&ClsHttp::XmlRpcPut>("XmlRpcPut", withAsync),

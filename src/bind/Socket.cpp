@@ -82,7 +82,11 @@ static constexpr Member own[] = {
     selected<&ClsSocket::get_UserData, &ClsSocket::put_UserData>("UserData"),
     selected<&ClsSocket::get_VerboseLogging, &ClsSocket::put_VerboseLogging>("VerboseLogging"),
     property<&ClsSocket::get_Version>("Version"),
+    // Waits for the next caller, in milliseconds; 0: for hours. null: nobody came. After InitSslServer a caller has as
+    // long to agree on TLS, but 3 seconds at least.
     ofSelected<&ClsSocket::AcceptNextConnection>("AcceptNextConnection", withAsync),
+    // Before InitSslServer: callers must show a certificate of this authority, named as in "C=AT, O=Example, CN=Our
+    // Root". Its own certificate must be in TrustedRoots, or come with the server's.
     method<&ClsSocket::AddSslAcceptableClientCaDn>("AddSslAcceptableClientCaDn"),
     ofSelected<&ClsSocket::BindAndListen>("BindAndListen", withAsync),
     ofSelected<&ClsSocket::BindAndListenPortRange>("BindAndListenPortRange", withAsync | succeedsUnlessNegative),
@@ -100,6 +104,7 @@ static constexpr Member own[] = {
     method<&ClsSocket::GetReceivedClientCert>("GetReceivedClientCert"),
     method<&ClsSocket::GetSslAcceptableClientCaDn>("GetSslAcceptableClientCaDn"),
     ofSelected<&ClsSocket::GetSslServerCert>("GetSslServerCert"),
+    // Makes a listener speak TLS. Before BindAndListen. The certificate needs its private key: LoadPfxFile, say.
     ofSelected<&ClsSocket::InitSslServer>("InitSslServer"),
     method<&ClsSocket::LastJsonData>("LastJsonData"),
     ofSelected<&ClsSocket::PollDataAvailable>("PollDataAvailable", withAsync | alwaysSucceeds),
