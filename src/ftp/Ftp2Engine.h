@@ -147,6 +147,7 @@ public:
     struct Upload {
         bool mayRetry = false;  // the peer broke off
         bool skip = false;      // the server refuses this one of many
+        bool tookNone = false;  // it did so before any data
         int finalStatus = 0;    // of the last reply to STOR or APPE
     };
     [[nodiscard]] bool uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,

@@ -129,6 +129,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.first->text, 2000);
         upload.skip = upload.finalStatus == 550;
+        upload.tookNone = true;
         return fail(log, channel.first->isPositive() ? "The server took no data." : "The server refuses the file.");
     }
 
@@ -147,6 +148,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
     if (!finishTransfer(channel, io, log)) return fail(log, "No final status reply.");
     upload.finalStatus = channel.last->status;
     upload.skip = upload.finalStatus == 550 || (wasRefused && channel.last->isRefusal());
+    upload.tookNone = wasRefused;
     if (!channel.last->isPositive()) {
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.last->text, 2000);

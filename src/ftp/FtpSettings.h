@@ -47,16 +47,17 @@ struct FtpSettings {
     bool preferNlst = false;
     bool allowMlsd = true;
 
-    // What the application chose of these: a server changes them for its own session alone.
+    // What the application chose of those that a server changes: for its own session alone.
     struct {
         StringBuffer commandCharset = "ansi", dirListingCharset = "ansi";
         bool allowMlsd = true;
+        bool useEpsv = false;
     } own;
     void forgetServer() {
         commandCharset = own.commandCharset;
         dirListingCharset = own.dirListingCharset;
         allowMlsd = own.allowMlsd;
-        if (!useEpsvSet) useEpsv = false;
+        useEpsv = own.useEpsv;
     }
 
     // Of the call: one of many files, whose steps are logged in verbose mode alone. One that cannot be had is left out.

@@ -3,6 +3,7 @@
 #include "FileSizeLimit.h"
 #include "FtpScript.h"
 #include "FtpSession.h"
+#include "ftp/trees/FtpTreeUpload.h"
 
 using namespace quarvel;
 
@@ -363,6 +364,36 @@ TEST_F(FtpScriptTest, OnlyWhatWasSentIsUploaded) {
     EXPECT_TRUE(upload("a", "content")) << errors();
     EXPECT_EQ(server.received(), "tent");
     EXPECT_TRUE(has(server.heard(), "APPE a"));
+}
+
+// Only who refuses the new name gets the file in place: on a full disk that would cost the old one.
+TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
+    ASSERT_TRUE(connect()) << errors();
+    server.answers["PWD"] = {"257 \"/\""};
+    server.answers["LIST"] = {"150 Here", "-rwxr-xr-x 1 zoe staff 12 Jan 10 2020 a\r\n", "226 Done"};
+    std::filesystem::create_directory(folder + "tree");
+    write("tree/a", "content");
+    ProgressEvent nobody;
+    const FtpWalk walk{engine, io, log, nobody};
+    const struct {
+        FtpScript::Answer answer;
+        const char* commands;
+    } cases[] = {
+        {{"150 Go", "", "226 Done"}, "STOR a.part\nSITE CHMOD 755 a.part\nRNFR a.part\nRNTO a\n"},
+        {{"150 Go", "", "550 No space left on device"}, "STOR a.part\nDELE a.part\n"},
+        {{"552 Quota exceeded"}, "STOR a.part\n"},
+        {{"553 Bad name"}, "STOR a.part\nPASV\nSTOR a\n"},
+    };
+    server.answers["RNFR"] = {"350 To?"};
+    server.answers["STOR a"] = {"150 Go", "", "226 Done"};
+    for (const auto& each : cases) {
+        server.answers["STOR a.part"] = each.answer;
+        server.heard();
+        const bool replaces = std::string_view(each.commands).ends_with(" a\n");
+        EXPECT_EQ(uploadFtpTree(walk, {.localRoot = XString(folder + "tree")}), replaces) << errors();
+        const std::string heard = server.heard();
+        EXPECT_EQ(heard.substr(heard.find("STOR")), each.commands + std::string("CWD /\n"));
+    }
 }
 
 // Some servers refuse a file by ending the handshake of its data connection.

@@ -200,7 +200,7 @@ TEST_F(FtpServersTest, PyftpdlibTakesAllOfIt) {
     });
     for (bool passive : {true, false}) {
         engine.settings.passive = passive;
-        engine.settings.useEpsv = engine.settings.useEpsvSet = passive;
+        engine.settings.own.useEpsv = passive;
         ASSERT_TRUE(connectTo(server.port)) << errors();
         const std::string content = numbers(500000);
         EXPECT_TRUE(upload("a", content) && download("a") == content) << errors();

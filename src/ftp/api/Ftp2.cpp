@@ -104,7 +104,8 @@ void ClsFtp2::put_ListPattern(const XString& pattern) {
 }
 
 void ClsFtp2::put_UseEpsv(bool use) {
-    m_choices.change([&](auto& all) { all.session.useEpsv = use, all.session.useEpsvSet = true; });
+    m_choices.change(
+        [&](auto& all) { all.session.useEpsv = all.session.own.useEpsv = use, all.session.useEpsvSet = true; });
 }
 
 void ClsFtp2::put_ReadTimeout(int seconds) {

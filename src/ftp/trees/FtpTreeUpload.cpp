@@ -212,10 +212,11 @@ private:
         _qvFtp2& engine = m_walk.engine;
         const bool isSent = m_walk.uploadFile(part, local, upload);
         if (isSent && keepMode(part, old) && engine.renameFile(part, name, m_walk.io, m_walk.log)) return true;
+        // On a full disk the old file would be lost as well.
         const bool isDiskFull = upload.finalStatus == 452 || upload.finalStatus == 552;
         const bool mayGoInPlace =
-            engine.isConnected() && !m_walk.isAborted() && !isDiskFull && (isSent || upload.finalStatus >= 500);
-        if (engine.isConnected() && (isSent || !upload.skip)) {
+            engine.isConnected() && !m_walk.isAborted() && (isSent || (upload.tookNone && !isDiskFull));
+        if (engine.isConnected() && !upload.tookNone) {
             LogNull quiet;  // which knows nothing of an abort
             std::ignore = engine.deleteFile(part, SocketParams(), quiet);
         }
