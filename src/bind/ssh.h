@@ -23,6 +23,7 @@ inline constexpr Member sshLoginMembers[] = {
     property<&_clsSshClient::get_IdleTimeoutMs, &_clsSshClient::put_IdleTimeoutMs>("IdleTimeoutMs"),
     // Logs in with a private key, whose public half stands in the server's authorized_keys.
     method<&_clsSshClient::AuthenticatePk>("AuthenticatePk", withAsync),
+    // The password "|old|new|" also changes it, for servers that want that. See AuthFailReason.
     method<&_clsSshClient::AuthenticatePw>("AuthenticatePw", withAsync),
     // For servers that want both.
     method<&_clsSshClient::AuthenticatePwPk>("AuthenticatePwPk", withAsync),
@@ -42,34 +43,41 @@ inline constexpr Member sshLoginMembers[] = {
 inline constexpr Member sshClientMembers[] = {
     clientIpAddress,
     abortCurrent,
-    // Why the last login failed. 1: not connected. 2: no usable private key. 6: logged in already. Others:
-    // LastErrorText.
+    // Why the last login failed. 1: not connected, or the server fell silent. 2: no usable private key. 3: the server
+    // takes no such login. 5: wrong name, password or key. 6: logged in already. 7: the server wants a new password
+    // first. 0: it did not fail.
     property<&_clsSshClient::get_AuthFailReason>("AuthFailReason"),
     // What the server is told of this program.
     property<&_clsSshClient::get_ClientIdentifier, &_clsSshClient::put_ClientIdentifier>("ClientIdentifier"),
-    // The reason that the server gave when it ended the connection.
+    // Why the server ended the connection: a number of RFC 4253, such as 11, for what it calls its own wish. 0: it gave
+    // none.
     property<&_clsSshClient::get_DisconnectCode>("DisconnectCode"),
     property<&_clsSshClient::get_DisconnectReason>("DisconnectReason"),
-    // Asks for it; after Connect, whether the server agreed.
+    // Asks for compression, which pays on slow networks; after Connect it tells whether the server agreed. False at
+    // first.
     property<&_clsSshClient::get_EnableCompression, &_clsSshClient::put_EnableCompression>("EnableCompression"),
     // The only cipher to offer, such as "aes256-ctr" or "chacha20-poly1305@openssh.com". Empty: all.
     property<&_clsSshClient::get_ForceCipher, &_clsSshClient::put_ForceCipher>("ForceCipher"),
     heartbeatMs,
-    // "RSA" or "DSS": which kind of key to prefer.
+    // "RSA", as at first, or "DSS": which kind of host key to prefer from servers that have both.
     property<&_clsSshClient::get_HostKeyAlg, &_clsSshClient::put_HostKeyAlg>("HostKeyAlg"),
+    // Asks the network, too: a server that has hung up is noticed.
     property<&_clsSshClient::get_IsConnected>("IsConnected"),
-    // Writes all messages into SessionLog. Passwords are not in it.
+    // Writes the names of all messages into SessionLog. Passwords are not in it.
     property<&_clsSshClient::get_KeepSessionLog, &_clsSshClient::put_KeepSessionLog>("KeepSessionLog"),
     // The last login failed because the server wants a new password first.
     property<&_clsSshClient::get_PasswordChangeRequested>("PasswordChangeRequested"),
+    // What the server calls itself, such as "SSH-2.0-OpenSSH_9.2". Empty before Connect.
     property<&_clsSshClient::get_ServerIdentifier>("ServerIdentifier"),
     property<&_clsSshClient::get_SessionLog>("SessionLog"),
     uncommonOptions,
     // What the server says to everybody who logs in.
     property<&_clsSshClient::get_UserAuthBanner, &_clsSshClient::put_UserAuthBanner>("UserAuthBanner"),
+    // At once: tasks that are connecting, or wait for the server, end as well.
     method<&_clsSshClient::Disconnect>("Disconnect"),
+    // What the last method learned, for programs: after Connect the chosen algorithms, after a login how it went.
     method<&_clsSshClient::LastJsonData>("LastJsonData"),
-    // Keeps a quiet connection alive.
+    // Sends a message that means nothing: it keeps a quiet connection alive, and tells whether there still is one.
     method<&_clsSshClient::SendIgnore>("SendIgnore", withAsync),
 };
 

@@ -76,7 +76,7 @@ test('Scp does not wait for ever for the rest of a file, or of a line', async (t
   const begin = Date.now();
   for (const [says, heard] of [['C0644 10 a\\n123', /Failed to stream file data/], ['Code: ', /Err_responseLine: Code: /]]) {
     const { scp, ssh } = await start(t, [`ForceCommand printf '${says}'; exec sleep 100`]);
-    ssh.IdleTimeoutMs = 500;
+    ssh.IdleTimeoutMs = 2000;  // the shell needs some of it
     assert.equal(scp.DownloadString('a', 'utf-8'), null);
     assert.match(scp.LastErrorText, heard);
     if (says !== 'Code: ') continue;
@@ -126,6 +126,16 @@ test('Scp makes one tree follow another', async (t) => {
   assert.deepEqual([fetch(3), fetch(5)], [[], []]);
   scp.SyncMustMatch = '*.TXT';
   assert.deepEqual(fetch(0), ['a.txt']);
+
+  // What breaks off has to be sent again.
+  scp.SyncMustMatch = '';
+  fs.writeFileSync(`${up}/big`, Buffer.alloc(50e6));
+  fs.utimesSync(`${up}/big`, 1e9, 1e9);
+  scp.PercentDone = (percent) => percent > 20;
+  assert.equal(scp.SyncTreeUpload(up, home, 1, true), false);
+  scp.PercentDone = () => false;
+  assert.match(scp.LastErrorText, /The remote file may be cut now\. Modes 4 and 5 upload it again\./);
+  assert.deepEqual([send(4), fs.statSync(`${home}/big`).size], [['big'], 50e6]);
 
   // A missing root is not taken for a file.
   for (const mode of [0, 1]) assert.equal(scp.SyncTreeUpload(up, `${home}/none`, mode, true), false);

@@ -311,8 +311,7 @@ test('SFtp makes one tree follow another', async (t) => {
 
   // One that is cut changes nothing there.
   fs.writeFileSync(`${here}/up/big`, Buffer.alloc(50e6));
-  let questions = 0;
-  sftp.HeartbeatMs = 1, sftp.AbortCheck = () => ++questions > 5;
+  sftp.PercentDone = (percent) => percent > 50;
   assert.equal(sftp.SyncTreeUpload(`${here}/up`, home, 5, true), false);
   assert.deepEqual([fs.readFileSync(`${home}/big`, 'utf8'), fs.readdirSync(home).filter((name) => /part/.test(name))], ['file', []]);
 });

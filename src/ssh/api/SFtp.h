@@ -160,7 +160,7 @@ public:
                          ProgressEvent* progress);
     bool WriteFileText64s(const XString& handle, const XString& offset, const XString& charset, const XString& text,
                           ProgressEvent* progress);
-    bool Add64(const XString& a, const XString& b, XString& out);
+    bool Add64(const XString& first, const XString& second, XString& out);
 
     // Whole files (SFtpFiles.cpp)
     bool DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* progress);

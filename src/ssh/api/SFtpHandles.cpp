@@ -283,9 +283,9 @@ bool ClsSFtp::WriteFileText64s(const XString& handle, const XString& offset, con
     return writeFileText("WriteFileText64s", handle, toNumber(offset), charset, text, progress);
 }
 
-bool ClsSFtp::Add64(const XString& a, const XString& b, XString& out) {
+bool ClsSFtp::Add64(const XString& first, const XString& second, XString& out) {
     out.clear();
-    return out.appendInt64(int64_t(uint64_t(toNumber(a)) + uint64_t(toNumber(b))));
+    return out.appendInt64(int64_t(uint64_t(toNumber(first)) + uint64_t(toNumber(second))));
 }
 
 }  // namespace quarvel

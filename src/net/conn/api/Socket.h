@@ -137,8 +137,8 @@ public:
     Ref<ClsSocket> CloneSocket();
     bool Close(int maxWaitMs, ProgressEvent* progress);
     bool Connect(const XString& hostname, int port, bool ssl, int maxWaitMs, ProgressEvent* progress);
-    bool TakeConnection(ClsSocket& sock);
-    bool TakeSocket(ClsSocket& sock);
+    bool TakeConnection(ClsSocket& other);
+    bool TakeSocket(ClsSocket& other);
 
     // TLS
     bool AddSslAcceptableClientCaDn(const XString& dn);

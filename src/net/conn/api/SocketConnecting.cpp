@@ -349,16 +349,16 @@ void ClsSocket::copySettings(const ClsSocket& other) {
     });
 }
 
-bool ClsSocket::TakeConnection(ClsSocket& sock) {
+bool ClsSocket::TakeConnection(ClsSocket& other) {
     MethodFrame frame(*this, "TakeConnection");
-    return takeSocket(sock, frame.log());
+    return takeSocket(other, frame.log());
 }
 
-bool ClsSocket::TakeSocket(ClsSocket& sock) {
+bool ClsSocket::TakeSocket(ClsSocket& other) {
     MethodFrame frame(*this, "TakeSocket");
-    if (!sock.getConnectionRef()) return true;
+    if (!other.getConnectionRef()) return true;
     Ref<ClsSocket> member = makeRef<ClsSocket>();
-    if (!member->takeSocket(sock, frame.log())) return false;
+    if (!member->takeSocket(other, frame.log())) return false;
     m_set.change([&](Set& set) { set.members.push_back(std::move(member)); });
     return true;
 }
