@@ -70,6 +70,18 @@ void LogBase::LogMemoryAllocFailure(int failurePoint, uint64_t numBytes) {
     LogDataLong("numBytes", int64_t(numBytes));
 }
 
+void LogBase::logCleanupAdvice(bool wasCleanedUp) {
+    if (!wasCleanedUp) return;
+    LogError(
+        "IMPORTANT: An application should only call QvSettings::cleanupMemory after all Quarvel objects are destructed "
+        "and just before exiting.");
+    LogError(
+        "The cleanupMemory function is provided to help in diagnosing application memory leaks.  It is not necessary "
+        "to "
+        "call before exiting.");
+    LogError("The above error is caused by trying to use a Quarvel object after calling cleanupMemory.");
+}
+
 void LogBase::requestAbort(bool abort) {
     if (abort) ++m_abort->number;
     m_abort->open.store(abort, std::memory_order_relaxed);

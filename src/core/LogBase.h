@@ -73,6 +73,8 @@ public:
     void LogLastWindowsError();
     void LogWindowsError(uint32_t code);
     void LogMemoryAllocFailure(int failurePoint, uint64_t numBytes);
+    // What to tell who still uses the library after he has cleaned it up.
+    void logCleanupAdvice(bool wasCleanedUp);
 
     // Settings of the owning object
     bool isVerbose() const { return m_verbose.load(std::memory_order_relaxed); }

@@ -60,6 +60,16 @@ TEST(Log, TellsWhatTheLastMethodDid) {
     EXPECT_NE(thing->xml().find("<a_tag><![CDATA[1 < 2]]></a_tag>"), std::string::npos);
 }
 
+TEST(Log, AdvisesWhoCleanedUpTooEarly) {
+    _qvLogger log;
+    StringBuffer text;
+    for (const bool wasCleanedUp : {false, true}) {
+        log.logCleanupAdvice(wasCleanedUp);
+        log.LastErrorText(text);
+        EXPECT_EQ(text.contains("after calling cleanupMemory."), wasCleanedUp);
+    }
+}
+
 TEST(Log, AnExceptionEndsTheMethodAsAFailure) {
     auto thing = makeRef<Thing>();
     EXPECT_THROW(thing->Throw(), std::bad_alloc);

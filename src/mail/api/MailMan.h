@@ -145,6 +145,8 @@ public:
     bool SendMime(const XString& from, const XString& recipients, const XString& mime, ProgressEvent* progress);
     bool SendMimeBd(const XString& from, const XString& recipients, ClsBinData& mime, ProgressEvent* progress);
     bool SendMimeBytes(const XString& from, const XString& recipients, const DataBuffer& mime, ProgressEvent* progress);
+    // JavaScript names a file instead (Email's FileDistList).
+    bool SendToDistributionList(ClsEmail& email, ClsStringArray& list, ProgressEvent* progress);
     bool SendMimeToList(const XString& from, const XString& listPath, const XString& mime, ProgressEvent* progress);
     bool VerifyRecips(ClsEmail& email, ClsStringArray& badAddresses, ProgressEvent* progress);
 
@@ -339,7 +341,8 @@ private:
     bool sendMail(SmtpCall& call, Email2& mail, SmtpSend& send);
     bool sendEmailInner(SmtpCall& call, ClsEmail& email, bool isAlone);
     bool sendMimeInner(SmtpCall& call, TextView from, TextView recipients, std::span<const uint8_t> mime);
-    bool sendToDL(SmtpCall& call, ClsEmail& email, const XString& listPath);
+    bool sendToListFile(SmtpCall& call, ClsEmail& email, const XString& listPath);
+    bool sendToDL(SmtpCall& call, ClsEmail& email, const ExtPtrArraySb& list);
     static void setSender(TextView text, SmtpSend& send, LogBase& log);
     void publish(SmtpSend& send);
     Ref<ClsStringArray> copyOf(ExtPtrArraySb Addresses::*list) const;

@@ -61,11 +61,9 @@ private:
 
 }  // namespace
 
-bool ClsMailMan::sendToDL(SmtpCall& call, ClsEmail& email, const XString& listPath) {
+bool ClsMailMan::sendToDL(SmtpCall& call, ClsEmail& email, const ExtPtrArraySb& list) {
     LogBase& log = call.log();
     LogContextExitor context(log, "sendToDL");
-    ExtPtrArraySb list;
-    if (!loadList(listPath, list, log)) return false;
     // The program's mail keeps its own recipients.
     const Mail mail = copyToSend(email, log);
     const bool isSealed = mail->common.sendSigned || mail->common.sendEncrypted;
@@ -100,6 +98,29 @@ bool ClsMailMan::sendToDL(SmtpCall& call, ClsEmail& email, const XString& listPa
     publish(mailing.all);
     if (success) call.monitor().consumeRemaining(log);
     return success;
+}
+
+bool ClsMailMan::sendToListFile(SmtpCall& call, ClsEmail& email, const XString& listPath) {
+    ExtPtrArraySb list;
+    return loadList(listPath, list, call.log()) && sendToDL(call, email, list);
+}
+
+bool ClsMailMan::SendToDistributionList(ClsEmail& email, ClsStringArray& addresses, ProgressEvent* progress) {
+    SmtpCall call(*this, "SendToDistributionList", progress);
+    if (!call.hasTurn()) return call.finish(false);
+    SmtpSend none;
+    publish(none);
+    ExtPtrArraySb list;
+    {
+        CritSecExitor lock(addresses);
+        for (int i = 0; i < addresses.get_Count(); ++i)
+            if (!addresses.sbAt(i)->isEmpty()) list.appendString(*addresses.sbAt(i));
+    }
+    if (list.getSize() == 0) {
+        call.session.setFailReason("Failed");
+        return call.finish(fail(call.log(), "Distribution list is empty."));
+    }
+    return call.finish(sendToDL(call, *email.asSent(), list));
 }
 
 bool ClsMailMan::SendMimeToList(const XString& from, const XString& listPath, const XString& mime,

@@ -185,7 +185,7 @@ bool ClsMailMan::SendEmail(ClsEmail& email, ProgressEvent* progress) {
     if (!isQueued) publish(none);
     const bool success = isQueued             ? sendQ(call, *mail)
                          : listPath.isEmpty() ? sendEmailInner(call, *mail, true)
-                                              : sendToDL(call, *mail, listPath);
+                                              : sendToListFile(call, *mail, listPath);
     if (StringBuffer id; mail.get() != &email && get_AutoGenMessageId() && mail->getHeaderField("Message-ID", id))
         email.setHeaderFieldUtf8("Message-ID", id, call.log());
     return call.finish(success);

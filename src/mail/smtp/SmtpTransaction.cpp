@@ -7,6 +7,7 @@
 #include "io/OutputFile.h"
 #include "mail/smtp/SmtpDataOutput.h"
 #include "mail/smtp/SmtpSession.h"
+#include "platform/WindowsVersion.h"
 #include "text/Punycode.h"
 
 namespace quarvel {
@@ -153,7 +154,7 @@ bool SmtpConnImpl::sendSmtpEmail(SmtpSend& send, const SocketParams& io, LogBase
 // that neither side waits for the other with full buffers.
 bool SmtpConnImpl::sendEnvelope(Envelope& envelope, const SocketParams& io, LogBase& log) {
     SmtpSend& send = envelope.send;
-    envelope.isPipelined = m_session.pipelining && settings.pipelining;
+    envelope.isPipelined = m_session.pipelining && settings.pipelining && !platform::WindowsVersion().isWin7OrEarlier();
     envelope.hasData = envelope.isPipelined && !send.verifyOnly && !settings.allOrNone;
     LogContextExitor context(log, envelope.isPipelined ? "sendWithPipelining" : "sendNonPipelining");
 
