@@ -122,11 +122,13 @@ static constexpr Member own[] = {
     method<&ClsSFtp::GetFileLastModifiedStr>("GetFileLastModifiedStr", withAsync),
     // A number in version 3 of the protocol, else a name.
     method<&ClsSFtp::GetFileOwner>("GetFileOwner", withAsync),
-    // With the bits of the file's type: "& 0o777" leaves the rights, such as 0o644. -1: it failed.
+    // With the bits of the file's type: "& 0o777" leaves the rights, such as 0o644. -1: it failed. With isHandle, the
+    // file is a handle of OpenFile in place of a path.
     method<&ClsSFtp::GetFilePermissions>("GetFilePermissions", withAsync | succeedsUnlessNegative),
     // -1: it failed, or the file has 2 GB or more.
     method<&ClsSFtp::GetFileSize32>("GetFileSize32", succeedsUnlessNegative),
-    // -1: it failed. With isHandle, the file is a handle of OpenFile in place of a path.
+    // -1: it failed. followLinks looks at what a link leads to. With isHandle, the file is a handle of OpenFile in
+    // place of a path.
     method<&ClsSFtp::GetFileSize64>("GetFileSize64", succeedsUnlessNegative),
     // The same as text.
     method<&ClsSFtp::GetFileSizeStr>("GetFileSizeStr"),
@@ -182,35 +184,41 @@ static constexpr Member own[] = {
     method<&ClsSFtp::SetCreateDt>("SetCreateDt", withAsync),
     // As SetCreateDt, in the form "Tue, 05 Mar 2024 14:03:09 +0100".
     method<&ClsSFtp::SetCreateTimeStr>("SetCreateTimeStr", withAsync),
-    // In version 3 of the protocol, the time of the last change becomes the same.
+    // In version 3 of the protocol, the time of the last change becomes the same. With isHandle, the file is a handle
+    // of OpenFile in place of a path.
     method<&ClsSFtp::SetLastAccessDt>("SetLastAccessDt", withAsync),
     // As SetLastAccessDt, in the form "Tue, 05 Mar 2024 14:03:09 +0100".
     method<&ClsSFtp::SetLastAccessTimeStr>("SetLastAccessTimeStr", withAsync),
-    // In version 3 of the protocol, the time of the last access becomes the same.
+    // In version 3 of the protocol, the time of the last access becomes the same. With isHandle, the file is a handle
+    // of OpenFile in place of a path.
     method<&ClsSFtp::SetLastModifiedDt>("SetLastModifiedDt", withAsync),
     // As SetLastModifiedDt, in the form "Tue, 05 Mar 2024 14:03:09 +0100".
     method<&ClsSFtp::SetLastModifiedTimeStr>("SetLastModifiedTimeStr", withAsync),
-    // Numbers in version 3 of the protocol, else names. Only root may give files away.
+    // Numbers in version 3 of the protocol, else names. Only root may give files away. With isHandle, the file is a
+    // handle of OpenFile in place of a path.
     method<&ClsSFtp::SetOwnerAndGroup>("SetOwnerAndGroup", withAsync),
-    // As in chmod: 0o644, say.
+    // As in chmod: 0o644, say. With isHandle, the file is a handle of OpenFile in place of a path.
     method<&ClsSFtp::SetPermissions>("SetPermissions", withAsync),
     // Makes a link of the name newPath that leads to oldPath.
     method<&ClsSFtp::SymLink>("SymLink", withAsync),
     // Brings the files of a remote folder that the mode names. 0: all. 1: those that are missing here. 2: missing or
     // newer ones. 3: newer ones. 5: missing ones or those of another size. 6: missing, newer or of another size. 99
-    // brings nothing: it deletes the files there that are missing here. Links are left out.
+    // brings nothing: it deletes the files there that are missing here. Links are left out. recurse takes the folders
+    // below, too.
     method<&ClsSFtp::SyncTreeDownload>("SyncTreeDownload", withAsync),
-    // Sends the files of a local folder that the mode names. 0: all. 1: those that are missing there. 2: missing or
-    // newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing, newer or of another size. Each
-    // comes under its name with ".part" behind it, and takes its place when it is whole.
+    // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
+    // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
+    // newer or of another size. Each comes under its name with ".part" behind it, and takes its place when it is whole.
     method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload", withAsync),
+    // Replaces the remote file, whose path comes last here.
     method<&ClsSFtp::UploadBd>("UploadBd", withAsync),
     // Takes a handle of OpenFile; UploadFileByName takes a path.
     method<&ClsSFtp::UploadFile>("UploadFile", withAsync),
     // The remote path comes first. What is there is replaced; when that breaks off, part of the file is there, and
     // ResumeUploadFileByName sends the rest.
     method<&ClsSFtp::UploadFileByName>("UploadFileByName", withAsync),
-    // Replaces the remote file. includeBom puts a byte order mark before texts in UTF-8 or UTF-16.
+    // Replaces the remote file, whose path comes second here. includeBom puts a byte order mark before texts in UTF-8
+    // or UTF-16.
     method<&ClsSFtp::UploadSb>("UploadSb", withAsync),
     // As WriteFileBytes.
     method<&ClsSFtp::WriteFileBd>("WriteFileBd", withAsync),

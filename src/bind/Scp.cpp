@@ -39,9 +39,10 @@ static constexpr Member members[] = {
     // Brings the files of a remote folder that the mode names. 0: all. 1: those that are missing here. 2: missing or
     // newer ones. 3: newer ones. 5: missing ones or those of another size. 6: missing, newer or of another size.
     method<&ClsScp::SyncTreeDownload>("SyncTreeDownload", withAsync),
-    // Sends the files of a local folder that the mode names. 0: all. 1: those that are missing there. 2: missing or
-    // newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing, newer or of another size. A
-    // transfer that breaks off leaves part of a file there, which modes 1 to 3 take for done: 4 and 5 send it again.
+    // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
+    // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
+    // newer or of another size. A transfer that breaks off leaves part of a file there, which modes 1 to 3 take for
+    // done: 4 and 5 send it again.
     method<&ClsScp::SyncTreeUpload>("SyncTreeUpload", withAsync),
     method<&ClsScp::UploadBd>("UploadBd", withAsync),
     method<&ClsScp::UploadBinary>("UploadBinary", withAsync),

@@ -49,12 +49,12 @@ inline constexpr Member sshClientMembers[] = {
     property<&_clsSshClient::get_AuthFailReason>("AuthFailReason"),
     // What the server is told of this program.
     property<&_clsSshClient::get_ClientIdentifier, &_clsSshClient::put_ClientIdentifier>("ClientIdentifier"),
-    // Why the server ended the connection: a number of RFC 4253, such as 11, for what it calls its own wish. 0: it gave
-    // none.
+    // Why the server ended the connection, as a number of RFC 4253: 2 for an error of protocol, 11 when its program
+    // wanted it so. 0: it gave no reason.
     property<&_clsSshClient::get_DisconnectCode>("DisconnectCode"),
     property<&_clsSshClient::get_DisconnectReason>("DisconnectReason"),
-    // Asks for compression, which pays on slow networks; after Connect it tells whether the server agreed. False at
-    // first.
+    // Offers compression, which pays on slow networks. False at first; it becomes true where a server takes nothing
+    // else.
     property<&_clsSshClient::get_EnableCompression, &_clsSshClient::put_EnableCompression>("EnableCompression"),
     // The only cipher to offer, such as "aes256-ctr" or "chacha20-poly1305@openssh.com". Empty: all.
     property<&_clsSshClient::get_ForceCipher, &_clsSshClient::put_ForceCipher>("ForceCipher"),
