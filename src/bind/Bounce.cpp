@@ -5,12 +5,23 @@
 
 namespace quarvel {
 
+// Tells what a mail is that no person wrote: ExamineEmail, then BounceType.
 static constexpr Member members[] = {
+    // Whose mail it was about: the address that could not be reached, or that answers by itself. Empty when it can't be
+    // told.
     property<&ClsBounce::get_BounceAddress>("BounceAddress"),
+    // The text on which the answer rests.
     property<&ClsBounce::get_BounceData>("BounceData"),
+    // 0: a usual mail. 1: the address does not exist. 2: not now (mailbox full). 3: it came back, whatever the reason.
+    // 5: refused as spam. 6: an automatic answer, out of office. 7: still on its way. 9: wants to leave a list. 10: a
+    // virus warning. 11: perhaps a bounce. 12: wants you to prove that you are a person. 14: delivered. 15: a reader's
+    // complaint.
     property<&ClsBounce::get_BounceType>("BounceType"),
+    // Then BounceType tells what it is. True also for usual mails.
     method<&ClsBounce::ExamineEmail>("ExamineEmail"),
+    // From a file.
     method<&ClsBounce::ExamineEml>("ExamineEml"),
+    // From the text of a mail.
     method<&ClsBounce::ExamineMime>("ExamineMime"),
 };
 
