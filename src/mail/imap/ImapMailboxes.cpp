@@ -118,7 +118,7 @@ bool _qvImap::closeMailbox(TextView responseTag, const SocketParams& io, LogBase
 }
 
 bool _qvImap::expunge(const SocketParams& io, LogBase& log) {
-    if (!checkSelected(log)) return false;
+    if (!checkSelected(log) || !checkWritable(log)) return false;
     if (command(ImapCommand("EXPUNGE"), "imapExpungeResponse", io, log)) return true;
     if (state.read([](auto& all) { return all.lastResponse.containsNoCase("invalid state"); }))
         log.LogError(

@@ -186,6 +186,7 @@ void ImapMessages::completeFlag(StringBuffer& flag) {
 }
 
 bool ImapMessages::storeFlags(TextView set, bool uid, bool on, TextView flags) {
+    if (!m_session.checkWritable(m_log)) return false;
     StringBuffer list("(");
     list.append2(flags, ")");
     ImapCommand store(uid ? "UID STORE" : "STORE", "STORE");

@@ -35,6 +35,11 @@ bool _qvImap::checkSelected(LogBase& log) const {
     return state.read([](auto& all) { return all.isSelected; }) || fail(log, "Not in the selected state");
 }
 
+bool _qvImap::checkWritable(LogBase& log) const {
+    return !state.read([](auto& all) { return all.isReadOnly; }) ||
+           fail(log, "The mailbox is open for reading alone. SelectMailbox opens it for changes.");
+}
+
 bool _qvImap::hasConnection(LogBase& log) const {
     return m_talk.has_value() || fail(log, "No connection to IMAP server.");
 }

@@ -152,6 +152,7 @@ public:
     // False, with the reason in the log
     bool checkAuthenticated(LogBase& log) const;
     bool checkSelected(LogBase& log) const;
+    bool checkWritable(LogBase& log) const;  // servers say OK to changes that they ignore
     // Sends it and reads the whole answer, which becomes state.lastResponse. True when that came, whatever it says.
     [[nodiscard]] bool exchange(const ImapCommand& command, ImapResultSet& answer, const SocketParams& io,
                                 LogBase& log);
