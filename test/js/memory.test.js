@@ -4,6 +4,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { Worker } = require('node:worker_threads');
 const {
   Asn, Compression, Csv, Email, EmailBundle, Gzip, Hashtable, Http, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
 } = require('../..');
@@ -70,3 +71,31 @@ for (const [name, work] of Object.entries(works))
     }
     assert.ok(most < 250 * megabyte, `${most >> 20} MB`);
   });
+
+test('threads give back what they have freed', { skip: /san/.test(process.env.QUARVEL_BUILD || '') }, async () => {
+  const workers = Array.from({ length: 6 }, () => new Worker(`
+    const { parentPort } = require('node:worker_threads'), { Gzip, Vedor2 } = require(${JSON.stringify(require.resolve('../..'))});
+    require('node:v8').setFlagsFromString('--expose-gc');
+    const collect = require('node:vm').runInNewContext('gc'), data = Buffer.alloc(3e6, 'some text'), cipher = new Vedor2();
+    cipher.SecretKey = Buffer.alloc(32);
+    parentPort.on('message', () => {
+      for (let i = 0; i < 8; ++i) {
+        const gzip = new Gzip();
+        gzip.UncompressMemory(gzip.CompressMemory(data));
+        cipher.DecryptBytes(cipher.EncryptBytes(data));
+      }
+      collect();
+      parentPort.postMessage('done');
+    });
+    parentPort.postMessage('ready');`, { eval: true }));
+  const answer = (worker) => new Promise((done) => worker.once('message', done));
+  await Promise.all(workers.map(answer));
+  const before = process.memoryUsage.rss();
+  for (const worker of workers) {
+    worker.postMessage('work');
+    await answer(worker);
+  }
+  const more = process.memoryUsage.rss() - before;
+  await Promise.all(workers.map((worker) => worker.terminate()));
+  assert.ok(more < 100 * megabyte, `${more >> 20} MB`);
+});
