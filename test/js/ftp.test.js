@@ -187,6 +187,19 @@ test('trees follow each other', async (t) => {
   ok(ftp, ftp.SyncRemoteTree(source, 2));
   assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
 
+  // A walk that is stopped leaves the session where it began.
+  const home = ftp.GetCurrentRemoteDir();
+  let isInside = false;
+  ftp.HeartbeatMs = 1;
+  ftp.ProgressInfo = (name, value) => {
+    isInside ||= value.startsWith('CWD deep');
+    for (const start = Date.now(); isInside && Date.now() - start < 3;);
+  };
+  ftp.AbortCheck = () => isInside;
+  assert.strictEqual(ftp.DownloadTree(`${folder}/stopped`), false);
+  ftp.ProgressInfo = ftp.AbortCheck = () => false;
+  assert.strictEqual(ftp.GetCurrentRemoteDir(), home);
+
   // A mistyped root must not make all remote files look missing.
   assert.strictEqual(ftp.SyncDeleteRemote(`${folder}/copi`), false);
   fs.unlinkSync(`${folder}/copy/deep/empty`);

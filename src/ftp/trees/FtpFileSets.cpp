@@ -156,11 +156,10 @@ bool deleteDirContents(const FtpWalk& walk, const std::string& folder, int depth
         if (walk.isVetoed(&ProgressEvent::DeleteDirCheck, path)) continue;
         StringBuffer before;
         if (!walk.enter(entry.path, before)) return false;
-        if (!deleteDirContents(walk, path + "/", depth + 1)) {
+        if (!deleteDirContents(walk, path + "/", depth + 1) || !walk.leave(before)) {
             walk.returnTo(before);
             return false;
         }
-        if (!walk.leave(before)) return false;
         // One that the server keeps stays, and the rest goes.
         if (!walk.engine.removeRemoteDir(entry.path, walk.io, walk.log)) walk.log.LogData("keptDir", path);
     }

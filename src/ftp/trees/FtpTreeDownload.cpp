@@ -68,7 +68,7 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
         const auto goThrough = [&] {
             StringBuffer before;
             if (walk.enter(entry.path, before)) {
-                if (walkFolder(walk, visitor, path + "/", true, depth + 1)) return walk.leave(before);
+                if (walkFolder(walk, visitor, path + "/", true, depth + 1) && walk.leave(before)) return true;
                 walk.returnTo(before);
                 return false;
             }

@@ -42,6 +42,7 @@ bool FtpWalk::listForDeletion(FtpListing& entries) const {
 bool FtpWalk::enter(TextView name, StringBuffer& before) const {
     if (!engine.pwd(before, io, log)) return fail(log, "Failed to get current remote directory");
     if (engine.changeRemoteDir(name, io, log)) return true;
+    if (isAborted()) returnTo(before);  // the server may have done it
     log.LogError("Failed to set remote directory");
     log.LogData("dir", name);
     return false;
