@@ -31,7 +31,7 @@ void ClsCsv::put_Delimiter(const XString& text) {
     uint8_t delimiter = text.getUtf8Sb().charAt(0);
     if (delimiter == 0 || delimiter >= 0x80) return;
     m_grid.setDelimiter(delimiter);
-    if (delimiter == '|' && !m_enableQuotesExplicit) m_grid.enableQuotes = false;
+    if (!m_enableQuotesExplicit) m_grid.enableQuotes = delimiter != '|';
 }
 
 void ClsCsv::put_EnableQuotes(bool enable) {

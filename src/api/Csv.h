@@ -22,7 +22,10 @@ public:
     bool get_EscapeBackslash() const { return m_grid.escapeBackslash; }
     void put_EscapeBackslash(bool escape);
     bool get_HasColumnNames() const { return m_grid.hasColumnNames; }
-    void put_HasColumnNames(bool has) { m_grid.hasColumnNames = has; }
+    void put_HasColumnNames(bool has) {
+        m_grid.hasColumnNames = has;
+        m_grid.wasNamed = false;
+    }
     int get_NumColumns();
     int get_NumRows() const;
 

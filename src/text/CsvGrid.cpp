@@ -1,6 +1,7 @@
 #include "text/CsvGrid.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
@@ -42,6 +43,7 @@ void _qvGrid::clear() {
     m_header.clear();
     m_columns.removeAll();
     m_rows.removeAllObjects();
+    if (std::exchange(wasNamed, false)) hasColumnNames = false;
     changed();
 }
 
@@ -190,6 +192,7 @@ bool _qvGrid::setColumnName(int column, TextView name) {
     StringBuffer written;
     if (column < 0 || column > maxColumn || !writeValue(name, written)) return false;
     writeField(m_header, column, written);
+    wasNamed |= !hasColumnNames;
     hasColumnNames = true;
     mapColumns();
     return true;

@@ -45,6 +45,7 @@ public:
     bool autoTrim = false;
     bool crlf = true;
     bool hasColumnNames = false;
+    bool wasNamed = false;  // names were given to a document without them: they end with it
     bool escapeBackslash = false;
     bool enableQuotes = true;
 

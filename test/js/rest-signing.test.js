@@ -98,7 +98,7 @@ test('makes shared access signatures', () => {
   assert.match(sas.LastErrorText, /The access key is no base64\./);
 });
 
-test('signs for AWS, and learns region and service from the host', () => {
+test('signs for AWS, for the region and service of the host', () => {
   const aws = Object.assign(new AuthAws(), { AccessKey: 'ID', SecretKey: 'secret', ServiceName: 's3' });
   const rest = prepared();
   rest.SetAuthAws(aws);
@@ -113,7 +113,9 @@ test('signs for AWS, and learns region and service from the host', () => {
   rest.ConnectTimeoutMs = 1;
   rest.Connect('sqs.eu-west-1.amazonaws.com.invalid', 443, true, false);
   assert.match(rest.LastErrorText, /Auto-correcting AwsAuth\.Region to match domain\./);
-  assert.deepStrictEqual([aws.Region, aws.ServiceName], ['eu-west-1', 'sqs']);
+  assert.deepStrictEqual([aws.Region, aws.ServiceName], ['us-east-1', 's3']);  // for other hosts, and other objects
+  sent = written(rest, 'FullRequestNoBody', 'GET', '/');
+  assert.match(sent.fields.Authorization, scope('eu-west-1', 'sqs'));
 
   const older = prepared();
   older.SetAuthAws(aws);

@@ -42,6 +42,9 @@ function open(port, tls) {
   assert.ok(socket.UseConnection(rest) && socket.AddClientHeaders());
   rest.FullRequestNoBody('GET', '/');
   assert.ok(socket.ValidateServerHandshake(), socket.LastErrorText);
+  rest.DebugMode = true;  // what it sends next is no handshake
+  rest.FullRequestNoBody('GET', '/');
+  assert.doesNotMatch(rest.LastRequestHeader, /websocket/i);
   return socket;
 }
 const read = (socket) => {

@@ -10,8 +10,6 @@ class ClsAuthAws final : public ClsBase {
 public:
     // For other classes
     AwsCredentials credentials() const { return m_credentials.snapshot(); }
-    void setRegionUtf8(TextView region) { set(&AwsCredentials::region, region); }
-    void setServiceNameUtf8(TextView name) { set(&AwsCredentials::serviceName, name); }
 
     void get_AccessKey(XString& out) const { get(&AwsCredentials::accessKey, out); }
     void put_AccessKey(const XString& key) { set(&AwsCredentials::accessKey, key); }

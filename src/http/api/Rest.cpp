@@ -4,6 +4,7 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
+#include "core/Ascii.h"
 #include "core/HeapTally.h"
 #include "core/MethodFrame.h"
 #include "http/api/RestAuth.h"
@@ -50,15 +51,25 @@ void ClsRest::putField(TextView name, const XString& value) {
     change([&](Next& next) { next.request.header.replaceMimeFieldUtf8(name, value, log); });
 }
 
-bool ClsRest::addHeaderInternal(TextView name, TextView value, bool allowDuplicates, LogBase& log) {
-    change([&](Next& next) {
-        MimeHeader& header = next.selectedHeader();
-        if (allowDuplicates)
-            header.appendMimeField(name, value, log);
-        else
-            header.replaceMimeFieldUtf8(name, value, log);
+void ClsRest::lendHeader(TextView name, TextView value) {
+    LogNull log;
+    m_next.change([&](Next& next) {
+        MimeHeader& header = next.request.header;
+        std::optional<StringBuffer> before;
+        if (StringBuffer had; header.getMimeFieldUtf8(name, had)) before = had;
+        const auto isSame = [&](const auto& lent) { return equalIgnoringCase(lent.first, name); };
+        if (std::ranges::none_of(next.lentFields, isSame)) next.lentFields.emplace_back(name.view(), before);
+        header.replaceMimeFieldUtf8(name, value, log);
     });
-    return true;
+}
+
+void ClsRest::Next::takeBackFields() {
+    LogNull log;
+    for (const auto& [name, before] : std::exchange(lentFields, {}))
+        if (before)
+            request.header.replaceMimeFieldUtf8(name, *before, log);
+        else
+            request.header.removeMimeField(name, true);
 }
 
 bool ClsRest::AddHeader(const XString& name, const XString& value) {
@@ -69,7 +80,8 @@ bool ClsRest::AddHeader(const XString& name, const XString& value) {
         _qvDateParser::generateCurrentGmtDateRFC822(text);
         text.replaceAllOccurrences("+0000", "GMT");
     }
-    return frame.finish(addHeaderInternal(name, text, false, frame.log()));
+    change([&](Next& next) { next.selectedHeader().replaceMimeFieldUtf8(name, text, frame.log()); });
+    return frame.finish(true);
 }
 
 bool ClsRest::RemoveHeader(const XString& name) {

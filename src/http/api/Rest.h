@@ -32,7 +32,8 @@ public:
     void keepSettings(KeptSettings& kept) const override;
 
     // For other classes
-    bool addHeaderInternal(TextView name, TextView value, bool allowDuplicates, LogBase& log);
+    // A field for the next request alone. Then comes back what was there.
+    void lendHeader(TextView name, TextView value);
     bool getResponseHeaderField(TextView name, StringBuffer& out, LogBase& log) const;  // replaces the output
     // Its own connection, or else that of the socket it was given; none without either.
     Ref<Socket2> getConnectionRef() const;
@@ -154,12 +155,14 @@ private:
 
     struct Next {
         MimeHeader& selectedHeader();
+        void takeBackFields();
 
         RestRequest request;
         StringBuffer partSelector;
         StreamSink::Choice bodyStream;
-        uint32_t changes = 0;  // by the application
-        size_t bodySizes = 0;  // of the parts
+        std::vector<std::pair<std::string, std::optional<StringBuffer>>> lentFields;  // with what was there before
+        uint32_t changes = 0;                                                         // by the application
+        size_t bodySizes = 0;                                                         // of the parts
     };
     template <class Change>
     auto change(Change change) {

@@ -19,6 +19,33 @@ bool readToken(const Ref<Holder>& holder, StringBuffer& out) {
     return bool(holder);
 }
 
+// What a host of Amazon's says of itself wins over the credentials: they would sign for another region or service.
+void fitToHost(AwsCredentials& credentials, TextView host, LogBase& log) {
+    if (!isAwsHost(host)) return;
+    const TextView region = awsRegionOf(host), service = awsServiceOf(host);
+    StringBuffer known(credentials.region.isEmpty() ? TextView("us-east-1") : TextView(credentials.region));
+    known.trim();
+    if (!region.empty() && !known.equalsNoCase(region)) {
+        LogContextExitor context(log, "validateAwsRegionConsistency");
+        log.LogError("Inconsistency between AwsAuth.Region and region in domain.");
+        log.LogDataSb("AwsAuth.Region", known);
+        log.LogData("domain", host);
+        log.LogError("Auto-correcting AwsAuth.Region to match domain.");
+        credentials.region.setString(region);
+    }
+    known = credentials.serviceName;
+    known.trim();
+    if (service.empty() || known.equalsNoCase(service)) return;
+    if (service.view() != "ses") {
+        LogContextExitor context(log, "validateAwsServiceConsistency");
+        log.LogError("Inconsistency between AwsAuth.ServiceName and AWS sub-domain.");
+        log.LogDataSb("AwsAuth.ServiceName", known);
+        log.LogData("domain", host);
+        log.LogError("Auto-correcting AwsAuth.ServiceName to match domain.");
+    }
+    credentials.serviceName.setString(service);
+}
+
 }  // namespace
 
 void ClsRest::Auth::setBasic(TextView login, TextView password, LogBase& log) {
@@ -28,8 +55,12 @@ void ClsRest::Auth::setBasic(TextView login, TextView password, LogBase& log) {
     }
 }
 
-void ClsRest::Auth::fill(RestSigning& signing, LogBase& log) {
-    if (aws) signing.aws = aws->credentials();
+void ClsRest::Auth::fill(TextView host, RestSigning& signing, LogBase& log) {
+    if (aws) {
+        LogNull quiet;  // it was told when it connected
+        signing.aws = aws->credentials();
+        fitToHost(*signing.aws, host, quiet);
+    }
     if (azureStorage) signing.azureStorage = azureStorage->credentials();
     if (azureSas) signing.azureSas = azureSas->settings();
     if (oauth1) signing.oauth1 = [holder = oauth1](const auto& use) { return holder->use(use); };
@@ -44,33 +75,11 @@ void ClsRest::Auth::fill(RestSigning& signing, LogBase& log) {
     if (!m_password.isEmpty()) m_password.getSecStringSb(m_key, signing.basicPassword, log);
 }
 
-// What a host of Amazon's says of itself wins over the credentials: they would sign for another region or service.
 void ClsRest::checkAws(TextView host, LogBase& log) {
     const Ref<ClsAuthAws> aws = m_auth->read([](auto& auth) { return auth.aws; });
-    if (!aws || !isAwsHost(host)) return;
-    const AwsCredentials credentials = aws->credentials();
-    const TextView region = awsRegionOf(host), service = awsServiceOf(host);
-    StringBuffer known(credentials.region.isEmpty() ? TextView("us-east-1") : TextView(credentials.region));
-    known.trim();
-    if (!region.empty() && !known.equalsNoCase(region)) {
-        LogContextExitor context(log, "validateAwsRegionConsistency");
-        log.LogError("Inconsistency between AwsAuth.Region and region in domain.");
-        log.LogDataSb("AwsAuth.Region", known);
-        log.LogData("domain", host);
-        log.LogError("Auto-correcting AwsAuth.Region to match domain.");
-        aws->setRegionUtf8(region);
-    }
-    known = credentials.serviceName;
-    known.trim();
-    if (service.empty() || known.equalsNoCase(service)) return;
-    if (service.view() != "ses") {
-        LogContextExitor context(log, "validateAwsServiceConsistency");
-        log.LogError("Inconsistency between AwsAuth.ServiceName and AWS sub-domain.");
-        log.LogDataSb("AwsAuth.ServiceName", known);
-        log.LogData("domain", host);
-        log.LogError("Auto-correcting AwsAuth.ServiceName to match domain.");
-    }
-    aws->setServiceNameUtf8(service);
+    if (!aws) return;
+    AwsCredentials credentials = aws->credentials();
+    fitToHost(credentials, host, log);
 }
 
 template <class Set>

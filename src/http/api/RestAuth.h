@@ -24,7 +24,8 @@ struct ClsRest::Auth {
     bool oauth1InQuery = false;
 
     void setBasic(TextView login, TextView password, LogBase& log);
-    void fill(RestSigning& signing, LogBase& log);
+    // For requests to this host.
+    void fill(TextView host, RestSigning& signing, LogBase& log);
 
 private:
     DataBuffer m_key;

@@ -26,6 +26,7 @@ ClsRest::Call::~Call() {
     if (m_tookRequest)
         m_rest.m_next.change([&](Next& next) {
             if (next.changes == m_changes) next.request = exchange.request;
+            if (m_hadLentFields) next.takeBackFields();
         });
     exchange.request = {};
 }
@@ -34,11 +35,12 @@ StringBuffer ClsRest::Call::takeRequest(const XString& path) {
     m_rest.m_next.read([&](const Next& next) {
         exchange.request = next.request;
         m_changes = next.changes;
+        m_hadLentFields = !next.lentFields.empty();
         if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
     });
     m_tookRequest = true;
     exchange.bodySink = m_sink ? &*m_sink : nullptr;
-    m_rest.m_auth->snapshot().fill(m_signing, log());
+    m_rest.m_auth->snapshot().fill(exchange.endpoint().host, m_signing, log());
     exchange.signer = m_signing.isEmpty() ? nullptr : &m_signing;
 
     StringBuffer out(path);

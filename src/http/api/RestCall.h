@@ -32,7 +32,7 @@ public:
 private:
     ClsRest& m_rest;
     const bool m_isTask;
-    bool m_tookRequest = false;
+    bool m_tookRequest = false, m_hadLentFields = false;
     uint32_t m_changes = 0;
     std::optional<StreamSink> m_sink;
     RestSigning m_signing;

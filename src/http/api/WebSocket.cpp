@@ -46,9 +46,8 @@ bool ClsWebSocket::AddClientHeaders() {
                                                        {"Connection", "Upgrade"},
                                                        {"Sec-WebSocket-Key", key},
                                                        {"Sec-WebSocket-Version", "13"}};
-    bool success = true;
-    for (auto& [name, value] : fields) success = rest->addHeaderInternal(name, value, false, frame.log()) && success;
-    return frame.finish(success);
+    for (auto& [name, value] : fields) rest->lendHeader(name, value);
+    return frame.finish(true);
 }
 
 static bool checkHandshake(const ClsRest& rest, const StringBuffer& clientKey, LogBase& log) {

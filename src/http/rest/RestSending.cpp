@@ -19,8 +19,10 @@ constexpr uint32_t shortWaitMs = 100;
 // A field that a request has for its own sake: what the caller had there comes back.
 class LentField {
 public:
-    LentField(MimeHeader& header, const char* name, TextView value) : m_header(header), m_name(name) {
+    LentField(MimeHeader& header, const char* name) : m_header(header), m_name(name) {
         m_had = header.getMimeFieldUtf8(name, m_before);
+    }
+    LentField(MimeHeader& header, const char* name, TextView value) : LentField(header, name) {
         header.replaceMimeFieldUtf8(name, value, m_quiet);
     }
     ~LentField() {
@@ -97,9 +99,13 @@ RestExchange::Outcome RestExchange::sendOnce(TextView verb, TextView path, const
     m_isHead = upperVerb.equalsNoCase("HEAD");
     RestHead head{upperVerb, path, header, request.queryParams};
     describeDestination(head);
-    // The parameters of a form are its body, which a signature in them changes.
+    // Forms and multiparts name their own type, for themselves alone.
+    std::optional<LentField> type;
     if (body.kind == RestBody::form)
-        header.replaceMimeFieldUtf8("Content-Type", "application/x-www-form-urlencoded", log);
+        type.emplace(header, "Content-Type", "application/x-www-form-urlencoded");
+    else if (body.kind == RestBody::multipart)
+        type.emplace(header, "Content-Type");
+    // The parameters of a form are its body, which a signature in them changes.
     if (signer && !signer->signParams(head, log)) return Outcome::failed;
 
     const RestService service = signer ? signer->service() : RestService{};
