@@ -239,10 +239,11 @@ private:
     JsonNode m_root;
 };
 
+enum class JsonFound { nothing, cut, whole };
+
 // Reads JSON text into an object, whose members it replaces, or lets be when there is none. It takes whatever
 // comes: only the bytes that part names and values count, and what is cut off ends where it ends. An array at
 // the top gives its first object. The text is taken over. Where a text ends inside of its root, the log says.
-enum class JsonFound { nothing, cut, whole };
 JsonFound parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames, LogBase* log = nullptr);
 // The same for text whose top level is an array.
 JsonFound parseJsonArray(DataBuffer& text, JsonNode& into, LogBase* log = nullptr);

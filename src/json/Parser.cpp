@@ -108,9 +108,11 @@ private:
             else
                 m_cutPath.append(m_cutPath.empty() ? "" : ".").append(name);
         };
-        for (size_t i = 1; i < m_open.size(); ++i)
+        constexpr size_t longest = 500;
+        for (size_t i = 1; i < m_open.size() && m_cutPath.size() < longest; ++i)
             step(m_open[i - 1].node, m_open[i].node.name(), m_open[i].firstChild - m_open[i - 1].firstChild);
         if (!member.empty()) step(m_open.back().node, member, 0);
+        if (m_cutPath.size() > longest) m_cutPath.replace(longest, std::string::npos, "...");
         return false;
     }
 

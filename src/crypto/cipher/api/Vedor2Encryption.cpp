@@ -34,8 +34,7 @@ bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
     if (cipherId == CipherId::unknown) {
         log.LogError(
             "CryptAlgorithm is not a cipher that is known. There are aes, chacha20, twofish, blowfish2, 3des, des, "
-            "rc2, "
-            "arc4, pbes1, pbes2, pki and none.");
+            "rc2, arc4, pbes1, pbes2, pki and none.");
         log.LogDataX("CryptAlgorithm", setting(&Settings::cipherName));
         return false;
     }
