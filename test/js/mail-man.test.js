@@ -78,7 +78,8 @@ test('a mail reaches everybody, and shows nobody the blind recipients', async (t
   sink.clear();
   const bob = 'bob@example.com', eve = 'eve@example.com', plain = Buffer.from('Subject: x\r\n\r\n');
   for (const [from, to] of [[bob, `${bob}>\r\nRCPT TO:<${eve}`], [`${bob}>\r\nRCPT TO:<${eve}`, bob], [bob, `${bob}\0${eve}`], [bob, `"a\n<${eve}>" <${bob}>`]])
-    assert.deepEqual([mailMan.SendMime(from, to, 'x'), mailMan.SendMimeBytes(from, to, plain), mailMan.GetSentToEmailAddrs().Count], [false, false, 0], to);
+    assert.deepEqual([mailMan.SendMime(from, to, 'x'), mailMan.SendMimeBytes(from, to, plain), mailMan.QuickSend(from, to, 'x', 'x', 'localhost'),
+      mailMan.GetSentToEmailAddrs().Count], [false, false, false, 0], to);
   assert.deepEqual(sink.mails(), []);
   for (const [to, count] of [[`${bob},\nEve <${eve}>`, 2], [`${bob}\r\n${eve}\r\n`, 2], [`Bob\r\n <${bob}>`, 1]])
     assert.deepEqual([mailMan.SendMimeBytes(bob, to, plain), mailMan.GetSentToEmailAddrs().Count], [true, count], to);

@@ -343,6 +343,7 @@ private:
     bool sendMimeInner(SmtpCall& call, TextView from, TextView recipients, std::span<const uint8_t> mime);
     bool sendToListFile(SmtpCall& call, ClsEmail& email, const XString& listPath);
     bool sendToDL(SmtpCall& call, ClsEmail& email, const ExtPtrArraySb& list);
+    static bool hasOnlyVisible(TextView sender, TextView recipients, LogBase& log);
     static void setSender(TextView text, SmtpSend& send, LogBase& log);
     void publish(SmtpSend& send);
     Ref<ClsStringArray> copyOf(ExtPtrArraySb Addresses::*list) const;

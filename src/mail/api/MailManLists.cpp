@@ -130,7 +130,7 @@ bool ClsMailMan::SendMimeToList(const XString& from, const XString& listPath, co
     ExtPtrArraySb list;
     if (!call.hasTurn()) return call.finish(false);
     publish(none);
-    if (!loadList(listPath, list, call.log())) return call.finish(false);
+    if (!hasOnlyVisible(from, "", call.log()) || !loadList(listPath, list, call.log())) return call.finish(false);
     const int64_t numMails = (list.getSize() + mostRecipients - 1) / mostRecipients;
     call.monitor().progressReset(int64_t(mime.getSizeUtf8()) * numMails + SmtpCall::progressOf(0, list));
 

@@ -219,7 +219,7 @@ bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
 bool ClsMailMan::QuickSend(const XString& from, const XString& to, const XString& subject, const XString& body,
                            const XString& smtpServer, ProgressEvent* progress) {
     SmtpCall call(*this, "QuickSend", progress);
-    if (!call.hasTurn()) return call.finish(false);
+    if (!call.hasTurn() || !hasOnlyVisible(from, to, call.log())) return call.finish(false);
     Mail mail = Email2::createNewObject(call.log());
     mail->setHeaderField("Subject", subject, call.log());
     DataBuffer text;
@@ -240,8 +240,7 @@ static size_t findLineEnd(std::string_view text, size_t from) {
     return text.npos;
 }
 
-// Each line is to have whole addresses: one that goes on in the next would bring another there, which nobody has seen
-// who looked at the first.
+// Whether no address goes on in the next line.
 static bool hasWholeAddresses(std::string_view line) {
     bool isQuoted = false, isInAngle = false;
     for (size_t i = 0; i < line.size(); ++i) {
@@ -256,7 +255,8 @@ static bool hasWholeAddresses(std::string_view line) {
     return !isQuoted && !isInAngle && (line.find('@') != line.npos || line.find_first_not_of(" \t,") == line.npos);
 }
 
-static bool areSafe(TextView sender, TextView recipients, LogBase& log) {
+// Text from a form can hide more addresses behind a line end, where nobody who looked at the first line has seen them.
+bool ClsMailMan::hasOnlyVisible(TextView sender, TextView recipients, LogBase& log) {
     const auto trimmed = [](std::string_view text) {
         const size_t from = std::min(text.find_first_not_of(" \t\r\n"), text.size());
         return text.substr(from, text.find_last_not_of(" \t\r\n") + 1 - from);
@@ -277,7 +277,7 @@ bool ClsMailMan::sendMimeInner(SmtpCall& call, TextView from, TextView recipient
     if (!call.hasTurn()) return false;
     SmtpSend send;
     publish(send);
-    if (!areSafe(from, recipients, call.log())) return false;
+    if (!hasOnlyVisible(from, recipients, call.log())) return false;
     setSender(from, send, call.log());
     _qvEmailAddress::List list;
     _qvEmailAddress::parseEmailAddressList(recipients, list, 0, call.log());
