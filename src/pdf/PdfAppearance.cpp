@@ -1,6 +1,7 @@
 #include "pdf/PdfAppearance.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "core/LogBase.h"
 #include "pdf/PdfForm.h"
@@ -19,10 +20,20 @@ struct Box {
     double width() const { return right - left; }
     double height() const { return top - bottom; }
     bool contains(double x, double y) const { return x >= left && x <= right && y >= bottom && y <= top; }
+    bool contains(const Box& box) const { return contains(box.left, box.bottom) && contains(box.right, box.top); }
+    bool overlaps(const Box& box) const {
+        return left < box.right && box.left < right && bottom < box.top && box.bottom < top;
+    }
 };
-bool readBox(const _qvPdfDict& dictionary, TextView key, Box& out, LogBase& log) {
+bool readBox(_qvPdf& pdf, const _qvPdfDict& dictionary, TextView key, Box& out, LogBase& log) {
+    if (!dictionary.hasKey(key)) return false;
+    _qvPdfDict found;
+    StringBuffer text;
+    const auto value = dictionary.getKeyObj(pdf, key, log);
+    if (!value || value->kind != PdfKind::array || !value->getArrayText(pdf, text, log)) return false;
+    found.appendEntry(key, text);
     std::vector<double> r;
-    if (!dictionary.hasKey(key) || !dictionary.getDictArrayFloatValues(key, 4, r, log) || r.size() < 4) return false;
+    if (!found.getDictArrayFloatValues(key, 4, r, log) || r.size() < 4) return false;
     out = {std::min(r[0], r[2]), std::min(r[1], r[3]), std::max(r[0], r[2]), std::max(r[1], r[3])};
     return true;
 }
@@ -30,21 +41,62 @@ bool readBox(const _qvPdfDict& dictionary, TextView key, Box& out, LogBase& log)
 // Where most pages end when nothing is said
 constexpr Box letterPage{0, 0, 612, 792};
 
-// The page as it is to be seen. Pages inherit their boxes.
-Box visibleBox(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
-    for (const TextView key : {"/CropBox", "/MediaBox"}) {
-        Ref<_qvPdfIndirectObj> node = page.object;
-        for (int depth = 0; node && depth < 200; ++depth) {
-            const _qvPdfDict* const dictionary = node->loadDictionary(pdf, log);
-            Box box;
-            if (!dictionary) break;
-            if (readBox(*dictionary, key, box, log)) return box;
-            node =
-                dictionary->hasKey("/Parent") ? dictionary->dict_getDictIndirectObjRef(pdf, "/Parent", log) : nullptr;
-        }
+// What a page has, or inherits.
+template <class Read>
+bool readInherited(_qvPdf& pdf, const _qvPdfPage& page, const Read& read, LogBase& log) {
+    Ref<_qvPdfIndirectObj> node = page.object;
+    for (int depth = 0; node && depth < 200; ++depth) {
+        const _qvPdfDict* const dictionary = node->loadDictionary(pdf, log);
+        if (!dictionary) return false;
+        if (read(*dictionary)) return true;
+        node = dictionary->hasKey("/Parent") ? dictionary->dict_getDictIndirectObjRef(pdf, "/Parent", log) : nullptr;
     }
-    return letterPage;
+    return false;
 }
+
+// The part of the page that is to be seen: no more than there is of it.
+Box visibleBox(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
+    Box media = letterPage, crop;
+    const auto read = [&](TextView key, Box& out) {
+        return readInherited(
+            pdf, page, [&](const _qvPdfDict& node) { return readBox(pdf, node, key, out, log); }, log);
+    };
+    read("/MediaBox", media);
+    if (!read("/CropBox", crop)) return media;
+    const Box both{std::max(media.left, crop.left), std::max(media.bottom, crop.bottom),
+                   std::min(media.right, crop.right), std::min(media.top, crop.top)};
+    return both.width() > 0 && both.height() > 0 ? both : media;
+}
+
+// A page can be shown turned. Signatures are placed as its reader sees it.
+class PageTurn {
+public:
+    PageTurn(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
+        int32_t degrees = 0;
+        readInherited(
+            pdf, page,
+            [&](const _qvPdfDict& node) {
+                return node.hasKey("/Rotate") && node.getDictInt(pdf, "/Rotate", degrees, log);
+            },
+            log);
+        m_quarters = ((degrees / 90) % 4 + 4) % 4;
+    }
+    bool isTurned() const { return m_quarters != 0; }
+    Box toView(const Box& box) const { return turn(box, m_quarters); }
+    Box toPage(const Box& box) const { return turn(box, 4 - m_quarters); }
+    // What turns a drawing so that it stands upright
+    TextView matrix() const {
+        return m_quarters == 1 ? "[0 1 -1 0 0 0]" : m_quarters == 2 ? "[-1 0 0 -1 0 0]" : "[0 -1 1 0 0 0]";
+    }
+
+private:
+    // Clockwise around the origin
+    static Box turn(Box box, int quarters) {
+        for (int i = 0; i < quarters % 4; ++i) box = {box.bottom, -box.right, box.top, -box.left};
+        return box;
+    }
+    int m_quarters = 0;
+};
 
 // The signature fields on a page
 std::vector<Ref<_qvPdfIndirectObj>> findSigAnnotations(_qvPdf& pdf, const _qvPdfPage& page, LogBase& log) {
@@ -105,9 +157,10 @@ private:
         m_pdf.objectsToWrite.insert(m_pdf.objectsToWrite.end(), {copy, annotations});
 
         // Documents without signatures begin with number 2.
-        m_name = m_options.text("sigTextLabel", "").getString();
-        for (size_t i = m_signature.signatures.signedFields().size() + 2; m_name.empty(); ++i) {
-            const std::string name = "Signature" + std::to_string(i);
+        const std::string label = m_options.text("sigTextLabel", "").getString();
+        if (!m_signature.signatures.hasFieldNamed(label)) m_name = label;
+        for (size_t i = label.empty() ? m_signature.signatures.signedFields().size() + 2 : 2; m_name.empty(); ++i) {
+            const std::string name = (label.empty() ? "Signature" : label) + std::to_string(i);
             if (!m_signature.signatures.hasFieldNamed(name)) m_name = name;
         }
         return true;
@@ -172,16 +225,19 @@ private:
             widget.setEntryText("/DA", defaultLook);
         }
         Box old;
-        const bool keepsPlace = m_fills && readBox(widget, "/Rect", old, m_log);
+        const PageTurn turn(m_pdf, m_signature.page, m_log);
+        const bool keepsPlace = m_fills && readBox(m_pdf, widget, "/Rect", old, m_log);
+        old = turn.toView(old);
         readLook(keepsPlace ? &old : nullptr);
-        const Place place = readPlace();
+        const Place place = readPlace(turn);
         if (m_look.autoWidth != m_look.autoHeight) {
             // The page ends what has no end of its own.
             if (m_look.autoHeight) m_look.boxHeight = pageBox().top;
             if (m_look.autoWidth) m_look.boxWidth = pageBox().right - place.x.doubleValue();
             m_look.autoWidth = m_look.autoHeight = false;
         }
-        if (!m_signature.jpeg.isEmpty()) {
+        // Nobody is to find a picture in the file that is not to be seen.
+        if (!m_signature.jpeg.isEmpty() && m_look.hasImage && m_look.iconName.isEmpty()) {
             m_image = createJpgImageResource(m_pdf, m_signature.jpeg, m_look.aspectWidth, m_look.aspectHeight, m_log);
             if (!m_image) return logPdfParseError(m_log, 63798);
             m_pdf.objectsToWrite.push_back(m_image);
@@ -200,16 +256,24 @@ private:
         if (keepsPlace) {
             // A field keeps its upper left corner.
             const double bottom = old.bottom + std::max(old.height() - h, 0.0);
-            appendPdfNumbers({old.left, bottom, old.left + w + 1, bottom + h - 1}, 2, rectangle);
+            const Box box = turn.toPage({old.left, bottom, old.left + w + 1, bottom + h - 1});
+            appendPdfNumbers({box.left, box.bottom, box.right, box.top}, 2, rectangle);
+        } else if (turn.isTurned()) {
+            const auto [x, y] = findCorner(place, turn);
+            Box box = turn.toPage({x, y - h - 1, x + w + 1, y});
+            // Numbers are places on the page itself.
+            if (place.pageX) box = {*place.pageX, box.bottom, *place.pageX + box.width(), box.top};
+            if (place.pageY) box = {box.left, *place.pageY - box.height(), box.right, *place.pageY};
+            appendPdfNumbers({box.left, box.bottom, box.right, box.top}, 2, rectangle);
         } else {
-            const auto [x, y] = findCorner(place);
+            const auto [x, y] = findCorner(place, turn);
             appendPdfNumbers({x, y}, 1, rectangle);
             rectangle.appendChar(' ');
             appendPdfNumbers({x + w + 1, y - h - 1}, 2, rectangle);
         }
         rectangle.appendChar(']');
         widget.setEntryText("/Rect", rectangle);
-        widget.setEntryText("/AP", "<</N " + drawLayers(font) + ">>");
+        widget.setEntryText("/AP", "<</N " + drawLayers(font, turn) + ">>");
         return true;
     }
 
@@ -259,24 +323,37 @@ private:
     // Words, or numbers of the widget's left and upper edge
     struct Place {
         StringBuffer x, y;
+        std::optional<double> pageX, pageY;  // numbers of the application, on a page that is shown turned
+        bool isBesideOthers = false;
     };
-    Place readPlace() {
-        Place place{m_options.text("appearance.x", "left"), m_options.text("appearance.y", "top")};
+    Place readPlace(const PageTurn& turn) {
+        Place place{m_options.text("appearance.x", "left"), m_options.text("appearance.y", "top"), {}, {}, false};
+        const auto takeNumber = [&](StringBuffer& text, TextView word, std::optional<double>& number) {
+            if (!turn.isTurned() || !text.isDecimalNumber(true)) return;
+            number = text.doubleValue();
+            text.setString(word);
+        };
+        takeNumber(place.x, "left", place.pageX);
+        takeNumber(place.y, "top", place.pageY);
         Box lowest, last;
-        bool found = false;
-        if (!m_signature.signatures.signedFields().empty())
-            for (const auto& annotation : m_annotations) {
-                Box box;
-                if (!readBox(*annotation->loadDictionary(m_pdf, m_log), "/Rect", box, m_log)) continue;
-                if (box.width() <= 0 || box.height() <= 0) continue;  // it is invisible
-                if (!found || box.bottom < lowest.bottom) lowest = box;
-                if (!found || box.right > last.right) last = box;
-                found = true;
-            }
+        for (const auto& annotation : m_annotations) {
+            Box box;
+            if (m_signature.signatures.signedFields().empty() ||
+                !readBox(m_pdf, *annotation->loadDictionary(m_pdf, m_log), "/Rect", box, m_log))
+                continue;
+            if (box.width() <= 0 || box.height() <= 0) continue;  // it is invisible
+            box = turn.toView(box);
+            if (m_others.empty() || box.bottom < lowest.bottom) lowest = box;
+            if (m_others.empty() || box.right > last.right) last = box;
+            m_others.push_back(box);
+        }
+        const bool found = !m_others.empty();
         const auto put = [&place](double x, double y) {
-            place = {};
+            place.x.clear();
+            place.y.clear();
             appendPdfNumbers({x}, 1, place.x);
             appendPdfNumbers({y}, 1, place.y);
+            place.isBesideOthers = true;
         };
         if (place.y.equalsNoCase("under") || place.y.equalsNoCase("after")) {
             if (found)
@@ -285,7 +362,7 @@ private:
                 place.y.setString("top");
         }
         if (place.x.equalsNoCase("after")) {
-            if (found && last.right > 0)
+            if (found && (last.right > 0 || turn.isTurned()))
                 put(last.right, last.top);
             else
                 place.x.setString("left");
@@ -296,11 +373,11 @@ private:
     // The page as long as nothing else is known: where its own /CropBox ends
     Box pageBox() {
         Box box = letterPage;
-        readBox(*m_signature.page.object->loadDictionary(m_pdf, m_log), "/CropBox", box, m_log);
+        readBox(m_pdf, *m_signature.page.object->loadDictionary(m_pdf, m_log), "/CropBox", box, m_log);
         return {0, 0, box.right, box.top};
     }
 
-    std::pair<double, double> findCorner(const Place& place) {
+    std::pair<double, double> findCorner(const Place& place, const PageTurn& turn) {
         const double marginX = m_options.text("appearance.margin_x", "10.0").doubleValue();
         const double marginY = m_options.text("appearance.margin_y", "20.0").doubleValue();
         const double w = m_look.boxWidth, h = m_look.boxHeight;
@@ -314,19 +391,36 @@ private:
             return std::pair(x, y);
         };
         const auto corner = within(pageBox());
-        const Box visible = visibleBox(m_pdf, m_signature.page, m_log);
-        const bool fits =
-            visible.contains(corner.first, corner.second) && visible.contains(corner.first + w, corner.second - h);
-        return fits ? corner : within(visible);
+        const Box visible = turn.toView(visibleBox(m_pdf, m_signature.page, m_log));
+        const auto boxAt = [&](double x, double y) { return Box{x, y - h, x + w, y}; };
+        if (!turn.isTurned() && visible.contains(boxAt(corner.first, corner.second))) return corner;
+        const auto [x, y] = within(visible);
+        if (!place.isBesideOthers || visible.contains(boxAt(x, y))) return {x, y};
+
+        // Where the page ends: under another signature that has room there, else in a column of their own.
+        const auto isFree = [&](const Box& box) {
+            return visible.contains(box) &&
+                   std::ranges::none_of(m_others, [&](const Box& other) { return other.overlaps(box); });
+        };
+        double right = visible.left;
+        for (const Box& other : m_others) {
+            if (isFree(boxAt(other.left, other.bottom))) return {other.left, other.bottom};
+            right = std::max(right, other.right);
+        }
+        if (isFree(boxAt(right, visible.top - marginY))) return {right, visible.top - marginY};
+        return {std::max(std::min(x, visible.right - w - 1), visible.left),
+                std::min(std::max(y, visible.bottom + h + 1), visible.top)};
     }
 
     // The drawing has the layers that readers expect of a signature: the first one with the image, the other one with
     // the text. Gives the reference of the outermost.
-    std::string drawLayers(const StringBuffer& font) {
-        StringBuffer image, text, inner("[0 0 "), outer("[0 0 ");
+    std::string drawLayers(const StringBuffer& font, const PageTurn& turn) {
+        StringBuffer image, text, inner("[0 0 "), whole("[0 0 "), outer("[0 0 ");
         appendPdfNumbers({m_look.boxWidth - 2, m_look.boxHeight - 2}, 2, inner);
         appendPdfNumbers({m_look.boxWidth + 1, m_look.boxHeight + 1}, 2, outer);
+        appendPdfNumbers({m_look.boxWidth, m_look.boxHeight}, 2, whole);
         inner.appendChar(']');
+        whole.appendChar(']');
         outer.appendChar(']');
         m_look.generateN0Ops(image, m_log);
         m_look.generateN2Ops(text, m_log);
@@ -343,17 +437,19 @@ private:
         }
         const std::string n0 = addLayer(image, true, inner, imageResources + ">>");
         const std::string n2 =
-            addLayer(text, true, inner, "<</Font<</T1_0 " + std::string(font.view()) + ">>/ProcSet[/PDF/Text]>>");
+            addLayer(text, true, whole, "<</Font<</T1_0 " + std::string(font.view()) + ">>/ProcSet[/PDF/Text]>>");
         const std::string frame = addLayer("q 1 0 0 1 0 0 cm /n0 Do Q\nq 1 0 0 1 0 0 cm /n2 Do Q\n", false, outer,
                                            "<</XObject<</n0 " + n0 + "/n2 " + n2 + ">>>>");
-        return addLayer("/FRM Do", false, outer, "<</XObject<</FRM " + frame + ">>>>");
+        return addLayer("/FRM Do", false, outer, "<</XObject<</FRM " + frame + ">>>>",
+                        turn.isTurned() ? turn.matrix() : TextView());
     }
 
-    std::string addLayer(TextView content, bool compress, TextView box, TextView resources) {
+    std::string addLayer(TextView content, bool compress, TextView box, TextView resources, TextView matrix = {}) {
         const auto layer =
             m_pdf.newStreamObject({reinterpret_cast<const uint8_t*>(content.data()), content.size()}, compress);
         _qvPdfDict& dictionary = *layer->loadDictionary(m_pdf, m_log);
         dictionary.appendEntry("/BBox", box);
+        if (!matrix.empty()) dictionary.appendEntry("/Matrix", matrix);
         dictionary.appendEntry("/Resources", resources);
         dictionary.appendEntry("/Subtype", "/Form");
         dictionary.appendEntry("/Type", "/XObject");
@@ -367,6 +463,7 @@ private:
     LogBase& m_log;
     bool m_invisible = false, m_fills = false;
     std::vector<Ref<_qvPdfIndirectObj>> m_annotations;  // signature fields on the page
+    std::vector<Box> m_others;                          // where they are to be seen, as its reader sees it
     Ref<_qvPdfIndirectObj3> m_field, m_widget, m_image;
     std::string m_name;  // the full one
     _qvPdfN2 m_look;

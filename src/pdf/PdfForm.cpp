@@ -1,5 +1,7 @@
 #include "pdf/PdfForm.h"
 
+#include <set>
+
 #include "core/LogBase.h"
 #include "pdf/PdfScan.h"
 #include "xml/xmp/Jpeg.h"
@@ -163,7 +165,44 @@ bool appendField(_qvPdf& pdf, _qvPdfDict& form, PdfRef field, LogBase& log) {
     return true;
 }
 
+// Whether readers can show all fields without making a look for them. An empty signature has none to make.
+bool haveAppearances(_qvPdf& pdf, const std::vector<PdfRef>& fields, std::string type, std::set<uint32_t>& seen,
+                     int depth, LogBase& log) {
+    if (depth > 50) return false;
+    for (const PdfRef ref : fields) {
+        if (!seen.insert(ref.number).second) continue;
+        const auto object = pdf.fetchPdfObject(ref, log);
+        const _qvPdfDict* const field = object ? object->loadDictionary(pdf, log) : nullptr;
+        if (!field) continue;
+        StringBuffer ownType;
+        std::vector<PdfRef> kids;
+        std::string fieldType = field->getDictName(pdf, "/FT", ownType, log) ? std::string(ownType.view()) : type;
+        if (field->hasKey("/Kids") && field->getDictArrayOfRefs(pdf, "/Kids", kids, log) && !kids.empty()) {
+            if (!haveAppearances(pdf, kids, fieldType, seen, depth + 1, log)) return false;
+        } else if (fieldType != "/Sig" && !field->hasKey("/AP")) {
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
+
+bool removeNeedAppearances(_qvPdf& pdf, _qvPdfDict& form, LogBase& log) {
+    bool needed = false;
+    if (!form.hasKey("/NeedAppearances") || !form.getDictBool(pdf, "/NeedAppearances", needed, log) || !needed)
+        return false;
+    std::vector<PdfRef> fields;
+    std::set<uint32_t> seen;
+    if (form.hasKey("/Fields") &&
+        (!form.getDictArrayOfRefs(pdf, "/Fields", fields, log) || !haveAppearances(pdf, fields, {}, seen, 0, log))) {
+        log.LogInfo(
+            "Some viewers may not show the signature: the form has /NeedAppearances, which its other fields need.");
+        return false;
+    }
+    form.removeEntry("/NeedAppearances");
+    return true;
+}
 
 bool addOrUpdateAcroformForSig(_qvPdf& pdf, _qvPdfIndirectObj3& catalog, bool invisible, PdfRef field,
                                const _qvPdfN2& appearance, StringBuffer& font, LogBase& log) {
@@ -204,6 +243,7 @@ bool addOrUpdateAcroformForSig(_qvPdf& pdf, _qvPdfIndirectObj3& catalog, bool in
         log.LogInfo("Adding or updating /AcroForm/DR...");
         if (!dictionary->addOrUpdateSubDict("/DR", resources, log)) return logPdfParseError(log, 63779);
     }
+    if (!invisible) removeNeedAppearances(pdf, *dictionary, log);
     dictionary->setEntryUInt("/SigFlags", 3);
     if (!appendField(pdf, *dictionary, field, log)) return false;
     pdf.objectsToWrite.push_back(form);
@@ -214,8 +254,18 @@ bool getAcroformFontRefForSig(_qvPdf& pdf, _qvPdfIndirectObj3& catalog, const _q
                               LogBase& log) {
     LogContextExitor context(log, "getAcroformFontRefForSig");
     font.clear();
-    const _qvPdfDict* const root = catalog.loadDictionary(pdf, log);
+    _qvPdfDict* const root = catalog.loadDictionary(pdf, log);
     _qvPdfDict form, resources, fonts;
+    if (root && root->getSubDictionary(pdf, "/AcroForm", form, log) && removeNeedAppearances(pdf, form, log)) {
+        const auto existing = root->getKeyObj(pdf, "/AcroForm", log);
+        const auto changed = existing ? existing->cloneToIndirect(pdf, log) : nullptr;
+        _qvPdfDict* const dictionary = changed ? changed->loadDictionary(pdf, log) : nullptr;
+        if (!dictionary) return logPdfParseError(log, 63770);
+        dictionary->removeEntry("/NeedAppearances");
+        root->setEntryText("/AcroForm", changed->ref.text());
+        pdf.objectsToWrite.push_back(changed);
+    }
+    form.clear();
     const bool found = !appearance.isNonAscii() && root && root->getSubDictionary(pdf, "/AcroForm", form, log) &&
                        form.getSubDictionary(pdf, "/DR", resources, log) &&
                        resources.getSubDictionary(pdf, "/Font", fonts, log) &&

@@ -39,6 +39,28 @@ constexpr struct {
                  {UnicodeInfo::cyrillic, 1251}, {UnicodeInfo::greek, 1253},      {UnicodeInfo::hebrew, 1255},
                  {UnicodeInfo::arabic, 1256},   {UnicodeInfo::baltic, 1257},     {UnicodeInfo::latin1, 1252}};
 
+// The letters from U+00C0 to U+024F and from U+1E00 to U+1EFF without their marks; "?" for those that have no such.
+constexpr std::string_view latinBases =
+    "AAAAAA?CEEEEIIIIDNOOOOO?OUUUUY??aaaaaa?ceeeeiiiidnooooo?ouuuuy?yAaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGg"
+    "HhHhIiIiIiIiIiIiJjKkkLlLlLlLlLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzsb???????"
+    "???????A??f????I????????Oo?????????????Uu????Zz??????????????????????AaIiOoUuUuUuUuUu?AaAaAaGgGgKkOo"
+    "Oo??j???Gg??NnAaAaOoAaAaEeEeIiIiOoOoRrRrUuUuSsTt??Hh??????AaEeOoOoOoOoYy???j????????????????????????";
+constexpr std::string_view moreLatinBases =
+    "AaBbBbBbCcDdDdDdDdDdEeEeEeEeEeFfGgHhHhHhHhHhIiIiKkKkKkLlLlLlLlMmMmMmNnNnNnNnOoOoOoOoPpPpRrRrRrRrSsSs"
+    "SsSsSsTtTtTtTtUuUuUuUuUuVvVvWwWwWwWwWwXxXxYyZzZzZzhtwyas??S?AaAaAaAaAaAaAaAaAaAaAaAaEeEeEeEeEeEeEeEe"
+    "IiIiOoOoOoOoOoOoOoOoOoOoOoOoUuUuUuUuUuUuUuYyYyYyYy??????";
+
+char baseLetter(char16_t letter) {
+    if (letter >= 0xC0 && letter < 0xC0 + latinBases.size()) return latinBases[letter - 0xC0u];
+    if (letter >= 0x1E00 && letter < 0x1E00 + moreLatinBases.size()) return moreLatinBases[letter - 0x1E00u];
+    return '?';
+}
+
+// Marks of the letter before them, and what is never seen.
+bool isNoLetter(char16_t letter) {
+    return (letter >= 0x300 && letter <= 0x36F) || (letter >= 0x200B && letter <= 0x200F) || letter == 0xFEFF;
+}
+
 }  // namespace
 
 void appendPdfNumbers(std::initializer_list<double> numbers, int decimals, StringBuffer& out) {
@@ -110,6 +132,38 @@ void _qvPdfN2::doTextSubstitutions(const QuarvelSysTime& time, const Certificate
         break;
     }
     log.LogDataLong("choosingPdfCodePage", m_codePage);
+    for (StringBuffer& line : m_lines) replaceMissingLetters(line, log);
+}
+
+// One code page has the letters of few languages. Whoever has others in his name must be able to sign all the same.
+void _qvPdfN2::replaceMissingLetters(StringBuffer& line, LogBase& log) const {
+    const auto has = [&](std::string_view letter) {
+        DataBuffer bytes;
+        LogNull quiet;
+        EncodingConvert().EncConvert(codepage::utf8, m_codePage ? m_codePage : int(codepage::windows1252),
+                                     letter.data(), letter.size(), bytes, quiet);
+        return !bytes.isEmpty() && bytes.firstByte() != 0;
+    };
+    const std::string_view text = line.view();
+    std::string shown;
+    StringBuffer missing;
+    for (size_t at = 0, size = 0; at < text.size(); at += size) {
+        for (size = 1; at + size < text.size() && (uint8_t(text[at + size]) & 0xC0) == 0x80;) ++size;
+        const std::string_view letter = text.substr(at, size);
+        if (size == 1 || has(letter)) {
+            shown += letter;
+            continue;
+        }
+        const XString one(letter);
+        const char16_t unit = one.getUtf16View()[0];
+        if (isNoLetter(unit)) continue;
+        missing.append(letter);
+        shown += baseLetter(unit);
+    }
+    if (missing.isEmpty()) return;
+    log.LogInfo("The font of the signature has not all letters of its text.");
+    log.LogDataSb("missingLetters", missing);
+    line.setString(shown);
 }
 
 // In these code pages a blank follows each letter that is not ASCII.
@@ -137,7 +191,7 @@ void _qvPdfN2::layoutAtFontSize(double size, double height) {
     boxWidth = maxLineWidth(std::max(size, 1.0));
     m_textX = 0;
     if (!hasImage) {
-        m_textWidth = boxWidth - 2;
+        m_textWidth = boxWidth;
         return;
     }
     aspectWidth = std::max(aspectWidth, 10u);
@@ -145,7 +199,7 @@ void _qvPdfN2::layoutAtFontSize(double size, double height) {
     m_imageWidth = std::clamp(double(aspectWidth) / aspectHeight, 0.1, 5.0) * height;
     if (placement != Placement::center) boxWidth += 5 + m_imageWidth;
     if (placement == Placement::left) m_textX = m_imageWidth + 5;
-    m_textWidth = placement == Placement::right ? boxWidth - m_imageWidth - 5 : boxWidth - m_textX - 2;
+    m_textWidth = placement == Placement::right ? boxWidth - m_imageWidth - 5 : boxWidth - m_textX;
 }
 
 void _qvPdfN2::doN2Calcs(LogBase& log) {
@@ -178,6 +232,13 @@ void _qvPdfN2::doN2Calcs(LogBase& log) {
     } else {
         const double start = step <= 2 ? largest : largest - (step - 2) * largest / 20;
         for (int fine = 1; fine <= 10 && !fits(start - fine * largest / 100);) ++fine;
+    }
+    // In a high box the steps are too large for small letters. The width grows evenly with their size.
+    if (fontSize < largest / 10) {
+        layoutAtFontSize(1, heightAt(1));
+        const double smallest = boxWidth;
+        layoutAtFontSize(2, heightAt(2));
+        fits(std::max(1 + (widest - smallest) / (boxWidth - smallest), 1.0));
     }
     m_lineHeight = fontSize * 1.2;
     boxHeight = lines * m_lineHeight + fontSize * 0.25;

@@ -39,6 +39,7 @@ public:
     void generateN2Ops(StringBuffer& out, LogBase& log) const;
 
 private:
+    void replaceMissingLetters(StringBuffer& line, LogBase& log) const;
     void layoutAtFontSize(double size, double height);
     bool isSpaced() const;
     double maxLineWidth(double size) const;

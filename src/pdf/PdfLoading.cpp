@@ -15,7 +15,6 @@ namespace quarvel {
 namespace {
 
 constexpr size_t mostTrailers = 501;
-constexpr size_t mostStreamsInARow = 51;
 constexpr size_t mostObjects = 8'388'607;  // that readers must know, by the standard
 constexpr size_t shortestEntry = 4;        // "0 0n"
 
@@ -134,7 +133,6 @@ void _qvPdf::checkLinearized(size_t at, LogBase& log) const {
 bool _qvPdf::parseSections(size_t at, LogBase& log) {
     const std::string_view text = fileText();
     std::vector<size_t> seen;
-    size_t streamsInARow = 0;
     for (bool isFirst = true;; isFirst = false) {
         at = skipWsAndComments(text, at);
         // Some files lead back to a section that was read already. It has nothing new.
@@ -154,7 +152,6 @@ bool _qvPdf::parseSections(size_t at, LogBase& log) {
         log.LogInfo(isFirst ? "-- Parsing xref --" : "-- Parsing next xref --");
         Ref<_qvPdfObject2> trailer;
         if (isTable) {
-            streamsInARow = 0;
             bool hasTrailer = false;
             if (!parseXrefTable(at, hasTrailer, section, log)) return logPdfParseError(log, isFirst ? 107 : 109);
             if (!hasTrailer) return true;
@@ -165,12 +162,7 @@ bool _qvPdf::parseSections(size_t at, LogBase& log) {
             trailer->isTrailer = true;
             log.LogInfo("-- Done parsing trailer --");
         } else {
-            if (++streamsInARow > mostStreamsInARow) {
-                logPdfParseError(log, 2859);
-                logPdfParseError(log, 200);
-            } else {
-                trailer = parseXrefStream(at, section, log);
-            }
+            trailer = parseXrefStream(at, section, log);
             if (!trailer) return logPdfParseError(log, isFirst ? 107 : 109);
         }
         log.LogInfo(isFirst ? "-- Done parsing xref --" : "-- Done parsing next xref --");
@@ -209,7 +201,10 @@ bool _qvPdf::parseXrefTable(size_t& at, bool& hasTrailer, uint32_t section, LogB
             log.LogInfo("xref finished, at trailer...");
             return true;
         }
-        if (!isObjHeaderStart(text, at)) return !isFirst || logPdfParseError(log, 201);
+        size_t numbersAt = at;
+        uint32_t unused = 0;
+        if (!isObjHeaderStart(text, at) && !parseTwoUInts(text, numbersAt, unused, unused))
+            return !isFirst || logPdfParseError(log, 201);
         SubSection run;
         run.section = section;
         uint32_t count = 0;

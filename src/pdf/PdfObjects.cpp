@@ -106,6 +106,13 @@ Ref<_qvPdfIndirectObj> _qvPdf::fetchFromXrefSubSection(const SubSection::Entry& 
     }
     auto object = parseIndirectObject(at, log);
     if (!object) logPdfParseError(log, 8841);
+    // In a damaged file something else may stand there. A change to it would take its number, and its place.
+    if (object && object->ref != ref) {
+        log.LogInfo("Another object stands in this one's place.");
+        log.LogDataUint32("objNum", ref.number);
+        log.LogDataUint32("foundObjNum", object->ref.number);
+        return nullptr;
+    }
     return object;
 }
 

@@ -10,6 +10,7 @@
 #include "pdf/PdfJson.h"
 #include "pdf/PdfScan.h"
 #include "pdf/PdfText.h"
+#include "pki/cms/AlgorithmIdentifier.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/Pkcs7.h"
 
@@ -220,6 +221,10 @@ bool PdfSignedBytes::setByteRange(_qvPdf& pdf, _qvPdfIndirectObj& signature, Log
             (gapEnd == end - 1 || isBlankBetween(end, gapEnd))) {
             m_parts[0] = file.first(gapBegin);
             m_parts[1] = file.subspan(gapEnd, size_t(range[3]));
+            if (const int64_t behind = size - range[2] - range[3]; behind > 0) {
+                log.LogInfo("The file goes on behind the signed bytes: what stands there was changed or added later.");
+                log.LogDataInt64("numBytesBehind", behind);
+            }
             return true;
         }
     }
@@ -270,6 +275,9 @@ bool PdfSignatures::verifyPdfSignature(_qvPdfIndirectObj& signature, SystemCerts
     Pkcs7 message;
     if (!message.loadPkcs7Der(contents, Pkcs7::signedDataType, &store, log))
         return fail(log, "Failed to create PKCS7 from /Contents DER.");
+    // Anybody gets a time stamp for any document: its authority has not signed that.
+    const bool isStamp = message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo);
+    if (isStamp && !subFilter.equals("/ETSI.RFC3161")) return fail(log, "A time stamp is no signature of a document.");
     bool valid = false;
     if (subFilter.equals("/adbe.pkcs7.sha1")) {
         // An older form: the message carries the digest of the document, and that is what is signed.

@@ -1,6 +1,7 @@
 #include "pdf/PdfSigning.h"
 
 #include "core/LogBase.h"
+#include "core/TentativeLog.h"
 #include "core/Version.h"
 #include "crypto/random/Random.h"
 #include "io/DateParser.h"
@@ -39,7 +40,7 @@ public:
         out.clear();
         m_pdf.objectsToWrite.clear();
         if (m_signers.certificates.empty()) return fail(m_log, "No signing certificates for PDF signature.");
-        if (!prepareCades() || !copyCatalog() || !updateMetadata()) return false;
+        if (!prepareCades() || !copyCatalog() || !mayChange() || !updateMetadata()) return false;
         const bool ltvOcsp = m_options.flag("ltvOcsp");
         m_log.LogDataBool("ltvOcsp", ltvOcsp);
         if (!addUpdateDss(m_pdf,
@@ -89,6 +90,35 @@ private:
         int major = 0, minor = 0;
         m_pdf.outputVersion(major, minor);
         dictionary->setEntryText("/Version", "/" + std::to_string(major) + "." + std::to_string(minor));
+        return true;
+    }
+
+    // Who certifies a document can forbid every later change: another signature would break his.
+    bool mayChange() {
+        _qvPdfDict permissions, certification;
+        const _qvPdfDict& catalog = *m_catalog->loadDictionary(m_pdf, m_log);
+        if (!catalog.hasKey("/Perms") || !catalog.getSubDictionary(m_pdf, "/Perms", permissions, m_log) ||
+            !permissions.hasKey("/DocMDP") || !permissions.getSubDictionary(m_pdf, "/DocMDP", certification, m_log) ||
+            !certification.hasKey("/Reference"))
+            return true;
+        const auto references = certification.getKeyObj(m_pdf, "/Reference", m_log);
+        StringBuffer text;
+        std::vector<Ref<_qvPdfIndirectObj3>> elements;
+        if (!references || !references->getArrayText(m_pdf, text, m_log) ||
+            !parseDirectArray(text.view(), elements, m_log))
+            return true;
+        for (const auto& element : elements) {
+            Ref<_qvPdfIndirectObj> reference = element;
+            if (element->kind == PdfKind::reference)
+                reference = m_pdf.fetchObjectByRefText(element->value.text(), m_log);
+            const _qvPdfDict* const entries = reference ? reference->loadDictionary(m_pdf, m_log) : nullptr;
+            _qvPdfDict parameters;
+            uint32_t allowed = 0;
+            if (entries && entries->entryEquals("/TransformMethod", "/DocMDP") &&
+                entries->getSubDictionary(m_pdf, "/TransformParams", parameters, m_log) &&
+                parameters.getDictUInt(m_pdf, "/P", allowed, m_log) && allowed == 1)
+                return fail(m_log, "The document is certified, and allows no later change: it can't be signed again.");
+        }
         return true;
     }
 
@@ -223,9 +253,9 @@ private:
             DataBuffer trial, text;
             text.appendCharN('a', 32);
             _qvMemoryDataSource source(text.bytes());
-            LogNull quiet;
+            TentativeLog quiet(m_log);
             if (!sign(source, trial, m_log.isVerbose() ? m_log : quiet))
-                return fail(m_log, "Failed to make a trial signature.");
+                return quiet.failed() || fail(m_log, "Failed to make a trial signature.");
             m_log.LogDataInt64("dummySigSize", int64_t(trial.getSize()));
             reserved = trial.getSize() + spareSize;
         }

@@ -27,14 +27,25 @@ bool readParameter(const _qvPdfDict& parameters, TextView key, uint32_t most, ui
     return (out >= 1 && out <= most) || logPdfParseError(log, code);
 }
 
-bool readDecodeParms(const _qvPdfDict& dictionary, PdfFilter& filter, LogBase& log) {
+// What stands in an array of one element, which is as good as that element.
+bool takeOutOfArray(std::string_view& value) {
+    if (!value.starts_with('[') || !value.ends_with(']')) return false;
+    value = value.substr(1, value.size() - 2);
+    value = value.substr(skipWs(value, 0));
+    value = value.substr(0, value.find_last_not_of(" \t\r\n") + 1);
+    return true;
+}
+
+bool readDecodeParms(const _qvPdfDict& dictionary, bool mayBeArray, PdfFilter& filter, LogBase& log) {
     const auto* entry = dictionary.findEntry("/DecodeParms");
-    if (!entry || entry->value == "null") return true;
-    if (entry->value.size() < 5) return logPdfParseError(log, 31460);
+    if (!entry) return true;
+    std::string_view value = entry->value;
+    if (mayBeArray) takeOutOfArray(value);
+    if (value.empty() || value == "null") return true;
+    if (value.size() < 5) return logPdfParseError(log, 31460);
     _qvPdfDict parameters;
     size_t at = 0;
-    if (!entry->value.starts_with("<<") || !parameters.parseDictionary(entry->value, at, log))
-        return logPdfParseError(log, 31461);
+    if (!value.starts_with("<<") || !parameters.parseDictionary(value, at, log)) return logPdfParseError(log, 31461);
     uint32_t colors = 1, bits = 8;
     return readParameter(parameters, "/Columns", 10'000'000, 31462, filter.columns, log) &&
            readParameter(parameters, "/Predictor", 32, 31463, filter.predictor, log) &&
@@ -65,14 +76,9 @@ PdfFilter getStreamFilterParams(const _qvPdfDict& dictionary, LogBase& log) {
     const auto* entry = dictionary.findEntry("/Filter");
     if (!entry || entry->value == "null") return filter;
     std::string_view name = entry->value;
-    // An array with one filter is as good as that filter.
-    if (name.starts_with('[') && name.ends_with(']')) {
-        name = name.substr(1, name.size() - 2);
-        name = name.substr(skipWs(name, 0));
-        name = name.substr(0, name.find_last_not_of(" \t\r\n") + 1);
-        if (name.empty()) return filter;
-    }
-    const bool known = readDecodeParms(dictionary, filter, log);
+    const bool isArray = takeOutOfArray(name);
+    if (name.empty()) return filter;
+    const bool known = readDecodeParms(dictionary, isArray, filter, log);
     if (name == "/DCTDecode")
         filter.kind = PdfFilter::Kind::jpeg;
     else if (name == "/FlateDecode" && known && (filter.predictor == 1 || filter.predictor == upPredictor))

@@ -140,6 +140,15 @@ test('who signed, when, and whether it is somebody expected', () => {
   assert.ok(Math.abs(new Date(checker.GetSignatureSigningTimeStr(0)) - Date.now()) < 60_000);
   assert.ok(checker.HasSignatureSigningTime(1) && !checker.HasSignatureSigningTime(-1));
 
+  // A broken signer beside a good one is not named anywhere.
+  const listed = (by) => JSON.parse(by.LastJsonData().Emit()).pkcs7.verify.signerInfo.map((signer) => signer.cert.serialNumber);
+  assert.ok(checker.VerifyBytes(content, signature));
+  assert.deepEqual(listed(checker), [0, 1].map((i) => checker.GetSignerCert(i).SerialNumber));
+  const broken = Buffer.from(signature), other = new Vedor2();
+  broken[broken.indexOf(Buffer.from('04820100', 'hex')) + 9] ^= 1;
+  assert.ok(other.VerifyBytes(content, broken), other.LastErrorText);
+  assert.deepEqual([listed(other), other.NumSignerCerts], [[cert.SerialNumber], 1]);
+
   const vault = new XmlCertVault();
   assert.ok(vault.AddPemFile(root, '') && checker.UseCertVault(vault));
   assert.equal(checker.GetSignerCertChain(0).NumCerts, 2);
@@ -233,7 +242,7 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
 
   const attributes = (timestampToken) => JSON.stringify({ contentType: 1, signingTime: 1, messageDigest: 1, timestampToken });
   const one = signer(), url = `http://127.0.0.1:${port}/`;
-  one.SigningAttributes = attributes({ enabled: true, tsaUrl: url, addNonce: true, requestTsaCert: true, tsaUsername: 'ann', tsaPassword: 'secret' });
+  one.SigningAttributes = attributes({ enabled: true, tsaUrl: url, addNonce: true, tsaUsername: 'ann', tsaPassword: 'secret' });
   const signature = one.SignBytes(content);
   assert.ok(signature.length, one.LastErrorText);
   assert.match((await said(1))[0], /^POST application\/timestamp-query /);
@@ -253,4 +262,15 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
 
   one.SigningAttributes = attributes({ enabled: true, tsaUrl: 'http://127.0.0.1:1/' });
   assert.equal(one.SignBytes(content).length, 0);
+  one.SigningAttributes = attributes({ enabled: true, tsaUrl: url, requestTsaCert: false });
+  assert.equal(one.SignBytes(content).length, 0);
+  assert.match(one.LastErrorText, /certificate is missing: ask for it by requestTsaCert/);
+
+  // Anybody gets a stamp for any data: it counts only for whoever names its authority.
+  assert.ok(openssl(['ts', '-query', '-data', file('data', content), '-sha256', '-cert', '-out', file('query')]).ok);
+  assert.ok(openssl(['ts', '-reply', '-config', tsa.config, '-queryfile', file('query'), '-token_out', '-out', file('stamp')]).ok);
+  const clock = new Cert(), stamp = fs.readFileSync(file('stamp')), strict = new Vedor2();
+  assert.equal(new Vedor2().VerifyBytes(content, stamp), false);
+  assert.ok(clock.LoadPem(fs.readFileSync(tsa.cert, 'utf8')) && strict.SetVerifyCert(clock));
+  assert.deepEqual([strict.VerifyBytes(content, stamp), strict.VerifyBytes(Buffer.from('x'), stamp)], [true, false]);
 });

@@ -129,6 +129,56 @@ test('signatures are seen where they are to be', () => {
   assert.ok(jpeg.LoadFile(file('photo.jpg')) && pdf.SetSignatureJpeg(jpeg));
   sign('tea.pdf', 'photo.pdf', { appearance: { x: '100', y: '100', height: '50', width: '150', image: 'mine', text: [] } }, { pdf });
   assert.deepEqual([ink('photo.pdf', 105, 85, 110, 95), ink('photo.pdf', 0, 0, 95, 200)], [true, false]);
+  // A picture that is not to be seen is not in the file either.
+  for (const appearance of [{ text: texts }, { text: texts, image: 'signature' }]) {
+    sign('tea.pdf', 'secret.pdf', { appearance }, { pdf });
+    assert.ok(!fs.readFileSync(file('secret.pdf'), 'latin1').includes('DCTDecode'));
+  }
+
+  // Viewers that make the looks of a form's fields would show no signature. They go on where another field needs it.
+  const text = '/Type/Annot/Subtype/Widget/FT/Tx/T(x)/Rect[0 0 9 9]';
+  for (const [field, stays] of [[`<<${text}/AP<</N 5 0 R>>>>`, false], [`<<${text}>>`, true]]) {
+    file('form.pdf', makePdf(['<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>', pages, page, field,
+      '<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 0>>stream\n\nendstream']));
+    const form = load(file('form.pdf'));
+    sign('form.pdf', 'formed.pdf', { appearance: { text: texts } }, { pdf: form });
+    assert.equal(/NeedAppearances true/.test(run('mutool', 'show', 'formed.pdf', 'trailer/Root/AcroForm')), stays);
+    assert.equal(/Some viewers may not show the signature/.test(form.LastErrorText), stays);
+  }
+});
+
+test('signatures stand upright on the page, however it is described', () => {
+  const variants = [['/MediaBox 4 0 R'], ['/MediaBox[0 0 300 200]/CropBox[0 0 900 900]'], ['/MediaBox[0 0 200 300]/Rotate 90'],
+    ['/MediaBox[0 0 300 200]', '/Rotate 180'], ['/MediaBox[0 0 200 300]/Rotate -90']];
+  const words = (name) => [...run('pdftotext', '-bbox', name, '-').matchAll(/xMin="([\d.]+)" yMin="([\d.]+)" xMax="([\d.]+)" yMax="([\d.]+)">(\w+)/g)]
+    .map(([, ...box]) => [box[4], ...box.slice(0, 4).map(Number)]);
+  for (const [entries, inherited = ''] of variants) {
+    file('turned.pdf', makePdf(['<</Type/Catalog/Pages 2 0 R>>', pages.replace('>>', `${inherited}>>`), `<</Type/Page/Parent 2 0 R${entries}>>`, '[0 0 300 200]']));
+    sign('turned.pdf', 'upright.pdf', { appearance: { text: ['tea'] } });
+    const [[word, left, top, right, bottom]] = words('upright.pdf');
+    assert.ok(word === 'tea' && left >= 9 && left < 12 && top > 15 && right - left > bottom - top && bottom < 45, `${entries} ${left} ${top} ${right} ${bottom}`);
+  }
+  // Numbers are places on the page itself.
+  sign('turned.pdf', 'upright.pdf', { appearance: { x: 50, y: 100, text: ['tea'] } });
+  assert.match(run('mutool', 'show', 'upright.pdf', 'pages/1/Annots/1/Rect'), /^\[ ?50 [\d.]+ [\d.]+ 100 ?\]/);
+});
+
+test('a document takes many signatures, one under the other, and each has its name', () => {
+  const sets = { sigTextLabel: 'Boss', appearance: { y: 'under', text: ['tea'] } };
+  fs.copyFileSync(file('tea.pdf'), file('many.pdf'));
+  for (let i = 0; i < 55; i++) {
+    const pdf = load(file('many.pdf'));
+    pdf.UncommonOptions = 'NoDummySig';
+    assert.ok(pdf.SignPdf(json(sets), file('many.pdf')), pdf.LastErrorText);
+  }
+  assert.equal(load(file('many.pdf')).NumSignatures, 55);
+  const text = fs.readFileSync(file('many.pdf'), 'latin1');
+  const boxes = [...text.matchAll(/\/Rect\[([^\]]*)\]/g)].map((match) => match[1].split(' ').map(Number));
+  assert.equal(boxes.length, 55);
+  for (const [left, top, right, bottom] of boxes) assert.ok(left >= 0 && bottom >= 0 && right <= 300 && top <= 200, `${left} ${top} ${right} ${bottom}`);
+  // Nothing stands on another one as long as there is room.
+  assert.equal(new Set(boxes.slice(0, 30).map(String)).size, 30);
+  assert.equal(new Set([...text.matchAll(/\/T\((\w+)\)/g)].map((match) => match[1])).size, 55);
 });
 
 test('what a document has besides stays as it is', () => {
@@ -164,6 +214,9 @@ test('what cannot be signed soundly is not signed', () => {
   alone.LoadFile(file('tea.pdf'));
   refused(alone, {}, /No signing certificates/);
   assert.equal(alone.SetSigningCert2(pem(Cert, 'client.pem'), pem(PrivateKey, 'server.key')), false);
+
+  sign('tea.pdf', 'final.pdf', { docMDP: { add: true, accessPermissions: 1 } });
+  refused(load(file('final.pdf')), {}, /allows no later change/);
 
   // Nobody signs on top of a signature that is broken, or whose signer has expired.
   sign('tea.pdf', 'once.pdf', {});
@@ -206,7 +259,10 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
     pdf.SetHttpObj(new Http());
     return pdf;
   };
-  const options = { ltvOcsp: true, timestampToken: { enabled: true, tsaUrl: `http://127.0.0.1:${clock.port}/`, requestTsaCert: true } };
+  const options = { ltvOcsp: true, timestampToken: { enabled: true, tsaUrl: `http://127.0.0.1:${clock.port}/` } };
+  const careless = as('ann', 'tea.pdf');
+  assert.equal(careless.SignPdf(json({ timestampToken: { ...options.timestampToken, requestTsaCert: false } }), file('no.pdf')), false);
+  assert.match(careless.LastErrorText, /ask for it by requestTsaCert[^]*Failed to make a trial signature/);
   const revoked = as('bob', 'tea.pdf');
   assert.equal(revoked.SignPdf(json(options), file('no.pdf')), false);
   assert.match(revoked.LastErrorText, /Revoked[^]*OCSP check\(s\) failed/);

@@ -7,7 +7,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { spawnSync } = require('node:child_process');
-const { BinData, Cert, JsonObject, Pdf } = require('../..');
+const { BinData, Cert, JsonObject, Pdf, PrivateKey } = require('../..');
 const { makePdf, page, pages, tea } = require('./pdfs.js');
 const { certificate } = require('./servers.js');
 
@@ -85,7 +85,10 @@ test('signatures that other programs make are valid as long as nothing changes',
     assert.equal(signer.SubjectCN, 'Test Client');
 
     // What is added behind signed bytes takes nothing from them.
-    assert.ok(verdict(Buffer.concat([signed, Buffer.from('% more\nstartxref\n' + /startxref\n(\d+)/.exec(signed)[1] + '\n%%EOF\n')])));
+    const longer = load(Buffer.concat([signed, Buffer.from('% more\nstartxref\n' + /startxref\n(\d+)/.exec(signed)[1] + '\n%%EOF\n')]));
+    assert.doesNotMatch(pdf.LastErrorText, /behind the signed bytes/);
+    assert.ok(longer.VerifySignature(0, report));
+    assert.match(longer.LastErrorText, /The file goes on behind the signed bytes/);
     const changed = Buffer.from(signed);
     changed.write('[0 0 301', changed.indexOf('[0 0 300'));
     assert.equal(verdict(changed), false, subFilter);
@@ -112,6 +115,29 @@ test('a signature counts only for the document that it is in, and for all of it'
   const stuffed = signByHand('adbe.pkcs7.detached', sign);
   stuffed.write('3 0 obj[(coffee)]endobj', stuffed.indexOf('0000>') - 40);
   assert.equal(verdict(stuffed), false);
+});
+
+test('a time stamp, which anybody gets for anything, is no signature', () => {
+  run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping',
+    '-keyout', file('tsa.key'), '-out', file('tsa.pem')]);
+  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial')}\nsigner_cert=${file('tsa.pem')}\nsigner_key=${file('tsa.key')}
+signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256\n`);
+  const stamp = (data) => {
+    run('openssl', ['ts', '-query', '-data', file('data', data), '-sha256', '-cert', '-out', file('query')]);
+    return run('openssl', ['ts', '-reply', '-config', file('tsa.cnf'), '-queryfile', file('query'), '-token_out']);
+  };
+  for (const [subFilter, valid] of [['adbe.pkcs7.detached', false], ['ETSI.CAdES.detached', false], ['ETSI.RFC3161', true]])
+    assert.equal(verdict(signByHand(subFilter, stamp)), valid, subFilter);
+});
+
+test('documents that are written oddly are read, and damaged ones never mixed up', () => {
+  const odd = tea.toString('latin1').replace('xref\n0 4', 'xref\n0.4');
+  assert.equal(load(Buffer.from(odd, 'latin1')).NumPages, 1);
+  // The page's place has an object that calls itself the catalog.
+  const damaged = load(Buffer.from(tea.toString('latin1').replace('3 0 obj', '1 0 obj'), 'latin1')), cert = new Cert(), key = new PrivateKey();
+  assert.ok(cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8')) && key.LoadPem(fs.readFileSync(certificate('client.key'), 'utf8')));
+  assert.ok(damaged.SetSigningCert2(cert, key));
+  assert.equal(damaged.SignPdf(new JsonObject(), file('mixed.pdf')), false);
 });
 
 test('documents are judged as pdfsig judges them, whichever signs', () => {

@@ -34,7 +34,7 @@ TEST_F(PdfLayoutTest, PutsLinesBelowEachOther) {
 
 TEST_F(PdfLayoutTest, TakesNoMoreThanItsBox) {
     look.autoWidth = look.autoHeight = false;
-    for (const auto& [width, height] : {std::pair(200.0, 50.0), {60.0, 50.0}, {20.0, 300.0}}) {
+    for (const auto& [width, height] : {std::pair(200.0, 50.0), {60.0, 50.0}, {20.0, 300.0}, {60.0, 792.0}}) {
         look.boxWidth = width;
         look.boxHeight = height;
         textLayer({"Two lines", "of text"});
@@ -52,6 +52,7 @@ TEST_F(PdfLayoutTest, WritesLettersInTheirCodePage) {
     } cases[] = {{"cert_cn (\\)", 0, "(Test Client \\(\\\\\\)) Tj"},
                  {"é", 1252, "(\xE9) Tj"},
                  {"Чай", 1251, "(\xD7 \xE0 \xE9 ) Tj"},
+                 {"Rīga Šiauliai, Nguyễn, 日", 1258, "(Riga Siauliai, Nguyen, ?) Tj"},
                  {"τσάι", 1253, "(\xF4 \xF3 \xDC \xE9 ) Tj"}};
     for (const auto& [text, codePage, written] : cases) {
         const std::string layer = textLayer({text});

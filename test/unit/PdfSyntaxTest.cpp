@@ -111,7 +111,7 @@ TEST_F(PdfSyntaxTest, PacksStreamsAsTheyWere) {
     ASSERT_TRUE(pdf.initFromMemory(file, log));
     const std::string data = "green teablack tea";
     const char* const ways[] = {"<</Filter/FlateDecode>>",
-                                "<</Filter[/FlateDecode]/DecodeParms<</Predictor 12/Columns 9>>>>",
+                                "<</Filter[/FlateDecode]/DecodeParms[<</Predictor 12/Columns 9>>]>>",
                                 "<</Filter/ASCIIHexDecode>>", "<</Filter/FlateDecode/DecodeParms[<</Predictor 12>>]>>"};
     for (const char* way : ways) {
         const auto stream = pdf.newStreamObject({reinterpret_cast<const uint8_t*>(data.data()), data.size()}, false);

@@ -105,10 +105,15 @@ void SignatureCheck::startAnnouncedDigests() {
     }
 }
 
+// Gives the path below which LastJsonData tells of him.
+std::string SignatureCheck::listSigner(const SignerInfo& signer) {
+    std::string path = m_jsonPath + "signerInfo[" + std::to_string(m_numListed++) + "].";
+    addSignerToLastJson(signer, path, m_log);
+    return path;
+}
+
 bool SignatureCheck::startSignersDigests() {
-    for (size_t i = 0; i < m_data.signers.size(); ++i) {
-        const SignerInfo& signer = m_data.signers[i];
-        addSignerToLastJson(signer, m_jsonPath + "signerInfo[" + std::to_string(i) + "].", m_log);
+    for (const SignerInfo& signer : m_data.signers) {
         const int hashId = hashOidToId(signer.digestOid);
         m_digests.start(hashId, m_log);
         if (findDigest(hashId) || signer.messageDigest.isEmpty()) continue;
@@ -269,18 +274,17 @@ bool SignatureCheck::isSignatureGood(const SignerInfo& signer, const _qvPublicKe
     return true;
 }
 
-bool SignatureCheck::checkUnsignedAttributes(size_t index) {
+bool SignatureCheck::checkUnsignedAttributes(size_t index, const std::string& path, LogBase& log) {
     const SignerInfo& signer = m_data.signers[index];
     if (signer.unsignedAttributes.isEmpty()) return true;
-    LogContextExitor context(m_log, "unauthenticatedAttributes");
-    const std::string path = m_jsonPath + "signerInfo[" + std::to_string(index) + "].";
-    const auto attributes = DecodeToAsn(signer.unsignedAttributes.bytes(), nullptr, m_log);
+    LogContextExitor context(log, "unauthenticatedAttributes");
+    const auto attributes = DecodeToAsn(signer.unsignedAttributes.bytes(), nullptr, log);
     bool good = true;
     for (int i = 0; attributes && i < attributes->numAsnParts(); ++i) {
         const Asn1 *attribute = attributes->getAsnPart(i), *values = partAt(attribute, "2");
         StringBuffer oid;
         if (oidAt(attribute, "1", oid) && isUniversal(values, Asn1::Tag::set))
-            good = processUnauthAttr(m_data, int(index), oid, *values, path, m_options, m_log) && good;
+            good = processUnauthAttr(m_data, int(index), oid, *values, path, m_options, log) && good;
     }
     return good;
 }
@@ -305,26 +309,24 @@ const CertificateIndex::List& SignatureCheck::findCertificates(const SignerInfo&
     return found;
 }
 
-SignatureCheck::Verdict SignatureCheck::checkSigner(size_t index) {
+bool SignatureCheck::checkSigner(const SignerInfo& signer) {
     LogContextExitor context(m_log, "Signer");
-    const SignerInfo& signer = m_data.signers[index];
-    Verdict verdict;
+    bool good = false;
     Ref<Certificate> certificate;
     for (const auto& each : findCertificates(signer)) {
         _qvPublicKey key;
         if (each->getCertPublicKey(key, m_log))
-            verdict.good = isSignatureGood(signer, key);
+            good = isSignatureGood(signer, key);
         else
             m_log.LogInfo("Failed to get public key..");
-        if (verdict.good || !certificate) certificate = each;
-        if (verdict.good) break;
+        if (good || !certificate) certificate = each;
+        if (good) break;
     }
     if (certificate)
-        m_data.checkedSigners.push_back({std::move(certificate), signer.signingTime, verdict.good});
+        m_data.checkedSigners.push_back({std::move(certificate), signer.signingTime, good});
     else
         m_log.LogInfo("Cannot find the signing certificate.");
-    verdict.badTimestamp = !checkUnsignedAttributes(index);
-    return verdict;
+    return good;
 }
 
 bool SignatureCheck::verifySignature(_qvDataSource& content, const _qvIoParams& io) {
@@ -335,14 +337,29 @@ bool SignatureCheck::verifySignature(_qvDataSource& content, const _qvIoParams& 
     m_log.LogDataInt64("numDigestAlgorithms", int64_t(m_data.digestAlgorithms.size()));
     if (m_data.constructedContent) m_log.updateLastJsonBool(m_jsonPath + "useConstructedOctets", true);
     startAnnouncedDigests();
-    if (!startSignersDigests() || !m_digests.digestAll(content, io, m_log)) return false;
+    if (!startSignersDigests() || !m_digests.digestAll(content, io, m_log)) {
+        for (const SignerInfo& signer : m_data.signers) listSigner(signer);
+        return false;
+    }
 
     bool contentIsGood = true, anySigner = false, anyBadTimestamp = false;
     for (const SignerInfo& signer : m_data.signers) contentIsGood = contentFits(signer) && contentIsGood;
-    for (size_t i = 0; i < m_data.signers.size(); ++i) {
-        const Verdict verdict = checkSigner(i);
-        anySigner = anySigner || verdict.good;
-        anyBadTimestamp = anyBadTimestamp || verdict.badTimestamp;
+    std::vector<bool> good;
+    for (const SignerInfo& signer : m_data.signers) {
+        good.push_back(checkSigner(signer));
+        anySigner = anySigner || good.back();
+    }
+    // A broken signer beside a good one could name anybody: he isn't reported, nor are his time stamps.
+    const bool listsAll = !anySigner || !contentIsGood;
+    LogNull quiet;
+    quiet.setOptions(m_log.options());
+    for (const bool isListed : {false, true}) {
+        m_data.timestampToken.reset();
+        for (size_t i = 0; i < m_data.signers.size(); ++i) {
+            if ((listsAll || good[i]) != isListed) continue;
+            const std::string path = isListed ? listSigner(m_data.signers[i]) : std::string();
+            if (!checkUnsignedAttributes(i, path, isListed ? m_log : quiet)) anyBadTimestamp = true;
+        }
     }
     if (contentIsGood)
         m_log.LogInfo("All digests verified.");
@@ -350,7 +367,6 @@ bool SignatureCheck::verifySignature(_qvDataSource& content, const _qvIoParams& 
         m_log.LogError("One more more digests did not match.");
     if (!anySigner || anyBadTimestamp) return fail(m_log, "Failed to verify signature.");
     if (!contentIsGood) return false;
-    // A broken signer beside a good one could name anybody: he isn't reported.
     std::erase_if(m_data.checkedSigners, [](auto& each) { return !each.isGood; });
     return true;
 }

@@ -45,21 +45,19 @@ private:
     bool contentFits(const SignerInfo& signer);
     bool isStampOfContent(const SignerInfo& signer, int hashId);
 
-    struct Verdict {
-        bool good = false;
-        bool badTimestamp = false;
-    };
-    Verdict checkSigner(size_t index);
+    bool checkSigner(const SignerInfo& signer);
+    std::string listSigner(const SignerInfo& signer);
     const CertificateIndex::List& findCertificates(const SignerInfo& signer);
     bool isSignatureGood(const SignerInfo& signer, const _qvPublicKey& key);
     bool isRsaSignatureGood(const SignerInfo& signer, const rsa_key& key);
     Bytes signedDigest(const SignerInfo& signer, int hashId, uint8_t* buffer);
-    bool checkUnsignedAttributes(size_t index);
+    bool checkUnsignedAttributes(size_t index, const std::string& path, LogBase& log);
 
     Pkcs7_SignedData& m_data;
     const std::string m_jsonPath;
     const _clsCades& m_options;
     LogBase& m_log;
+    size_t m_numListed = 0;  // signers in LastJsonData
     ContentDigests m_digests;
     std::unordered_map<std::string, CertificateIndex::List> m_certificates;  // found so far, by what signers say
 };

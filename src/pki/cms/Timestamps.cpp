@@ -114,6 +114,8 @@ int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certifica
     DataBuffer info;
     if (!token.verifyOpaqueSignature(info, _clsCades(), _qvIoParams(), log) ||
         (authority && !isSignedBy(token, *authority, log))) {
+        if (token.getNumSignerCerts() == 0)
+            log.LogError("The time-stamp authority's certificate is missing: ask for it by requestTsaCert.");
         log.LogError("Timestamp token verification failed.");
         return TimestampStatus::badSignature;
     }
@@ -174,9 +176,9 @@ public:
         m_json->loadJson(options.signingAttributes.getUtf8Sb(), quiet);
     }
 
-    bool isOn(TextView name) const {
+    bool isOn(TextView name, bool usual = false) const {
         LogNull quiet;
-        return m_json->boolOf(path(name), quiet);
+        return m_json->hasMember(path(name), quiet) ? m_json->boolOf(path(name), quiet) : usual;
     }
     // False when there is no such member.
     bool get(TextView name, StringBuffer& out) const {
@@ -346,7 +348,7 @@ bool getTimestampToken(const DataBuffer& data, DataBuffer& token, const _clsCade
     if (settings.isOn("addNonce") && !makeNonce(nonce, log)) return false;
     TimestampClient::Request request;
     request.url.setFromUtf8(url);
-    writeRequest(hashId, digest.bytes(), policy, nonce, settings.isOn("requestTsaCert"), request.der, log);
+    writeRequest(hashId, digest.bytes(), policy, nonce, settings.isOn("requestTsaCert", true), request.der, log);
     request.withLogin = settings.get("tsaUsername", login) && settings.get("tsaPassword", password);
     if (request.withLogin) {
         request.login.setFromUtf8(login);

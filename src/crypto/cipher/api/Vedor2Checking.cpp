@@ -8,6 +8,7 @@
 #include "io/FileSys.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
+#include "pki/cms/AlgorithmIdentifier.h"
 #include "pki/cms/ExpectedSigners.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/SignedAttributeList.h"
@@ -67,6 +68,10 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
     if (!canCheck(log)) return false;
     if (!message.loadPkcs7Der(signature, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
+    // Anybody gets a time stamp for any data: its authority has not signed them. Who names the authority means it.
+    if (m_verifyCerts.empty() && message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo))
+        return fail(log,
+                    "A time stamp is no signature. To check one, give its authority's certificate to SetVerifyCert.");
     const _clsCades cades = setting(&Settings::cades);
     bool good;
     if (content.bytes) {
