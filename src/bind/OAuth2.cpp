@@ -74,7 +74,8 @@ static constexpr Member members[] = {
     // What the browser brought when it came back, by name. null: there is no such parameter.
     method<&ClsOAuth2::GetRedirectRequestParam>("GetRedirectRequestParam"),
     // Waits until the user has signed in, or until it is clear that he won't, and is true in both cases: AuthFlowState
-    // tells. It waits for ever: Cancel ends it. Without Async the program stands still, and the user's browser may not.
+    // tells. Nothing but Cancel ends the wait for a user who never comes. Without Async the program stands still
+    // meanwhile.
     method<&ClsOAuth2::Monitor>("Monitor", withAsync),
     // Needs TokenEndpoint, ClientId, RefreshToken and, as a rule, ClientSecret. False: FailureInfo says why, and with
     // "invalid_grant" in it the user has to sign in again.

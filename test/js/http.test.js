@@ -237,8 +237,9 @@ test('over TLS, too, an answer belongs to its request, and ends where the server
   const { port, said } = await serve(t, ({ cert, key }) => {
     const page = (text) => `HTTP/1.1 200 OK\r\nContent-Length: ${text.length}\r\n\r\n${text}`;
     let count = 0;
-    const inner = tls.createServer({ cert, key }, (socket) => socket.on('error', () => {}).on('data', (request) => {
+    const inner = tls.createServer({ cert, key, allowHalfOpen: true }, (socket) => socket.on('error', () => {}).on('data', (request) => {
       const [, what] = /\/(\w*)/.exec(request), later = (then) => setTimeout(() => then(() => tell(what)), 20);
+      if (what === 'bye') return socket.write(`HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 3\r\n\r\n${what}`);  // and stays
       if (what === 'cut' || what === 'stop') return socket.write(`HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n${'x'.repeat(200000)}`);
       socket.write(page(`${what} ${++count}`));
       if (what === 'twice') later((done) => socket.write(page('unasked'), done));
@@ -246,7 +247,7 @@ test('over TLS, too, an answer belongs to its request, and ends where the server
     })).listen(0, '127.0.0.1');
     // On the way a long answer is lost from its tenth record on, or from the middle of that one.
     let cuts = 0;
-    return net.createServer((client) => {
+    return net.createServer({ allowHalfOpen: true }, (client) => {
       const server = net.connect(inner.address().port, '127.0.0.1').on('error', () => {});
       let bytes = Buffer.alloc(0), long = 0;
       client.on('error', () => {}).pipe(server);
@@ -274,6 +275,9 @@ test('over TLS, too, an answer belongs to its request, and ends where the server
     }
     assert.equal(get('cut'), null);
     assert.ok(get('stop').length > 1e5);
+    const start = Date.now();
+    assert.equal(get('bye'), 'bye');
+    assert.ok(Date.now() - start < 5000);
   }
   assert.equal(http.Download(`https://127.0.0.1:${port}/cut`, file), false);
 });

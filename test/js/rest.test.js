@@ -301,6 +301,15 @@ test('takes no bytes for an answer that belong to another', async (t) => {
   assert.match(alone.LastErrorText, /Auto reconnect is not turned on\./);
 });
 
+test('waits for a silent server as long as it was told', async (t) => {
+  const { port } = await serve(t, () => net.createServer({ allowHalfOpen: true }, (socket) =>
+    socket.on('error', () => {}).once('data', (request) => socket.write(/half/.test(request) ? 'HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf' : 'what?\r\n\r\n'))));
+  const rest = connected(port), start = Date.now();
+  rest.IdleTimeoutMs = 200;
+  for (const path of ['/half', '/none']) assert.strictEqual(rest.FullRequestNoBody('GET', path), null);
+  assert.ok(Date.now() - start < 5000);
+});
+
 test('waits for "100 Continue", and knows a refusal', async (t) => {
   const { port, said } = await startScript(t, [
     ['HTTP/1.1 100 Continue\r\n\r\n'], [plain('taken')],

@@ -35,7 +35,8 @@ Ref<Certificate> ClsHttp::Sending::serverCertificate(TextView host, int port, Sy
     auto connection = makeRef<Socket2>();
     if (!connection->socket2Connect(host, port, true, settings, options.readTimeoutMs, io, m_log)) return nullptr;
     Ref<Certificate> certificate = connection->getRemoteServerCerts(&store, m_log);
-    connection->sockClose(Socket2::Closing::clean, options.readTimeoutMs, io.monitor(), m_log);
+    constexpr uint32_t farewellMs = 100;
+    connection->sockClose(Socket2::Closing::clean, farewellMs, io.monitor(), m_log);
     if (!certificate) m_log.LogError("No SSL certificate.");
     return certificate;
 }

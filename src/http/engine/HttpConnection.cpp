@@ -167,7 +167,8 @@ void HttpConnectionRc::cleanCloseHttpConnection(ProgressMonitor* monitor, LogBas
     if (isClosed()) return;
     LogContextExitor context(log, "cleanCloseHttpConnection");
     m_open.change([](auto& open) { open.connection = nullptr; });
-    m_socket.close(Socket2::Closing::clean, m_timeoutMs, monitor, log);
+    constexpr uint32_t waitMs = 100;  // the answer is here: nobody waits long for a server's farewell
+    m_socket.close(Socket2::Closing::clean, waitMs, monitor, log);
 }
 
 void HttpConnectionRc::measure(PerformanceMon::Kind direction, bool begins, ProgressMonitor* monitor) {

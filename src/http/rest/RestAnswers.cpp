@@ -77,7 +77,7 @@ RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const 
         if (io.found.renegotiated) m_connection.forgetSession();
         if (log.isVerbose()) logHttpHeader("responseHeader", text.text(), log);
         if (!loadAnswer(text.text(), log)) {
-            m_connection.close(0, io, log);
+            m_connection.close(io, log);
             return Outcome::failed;
         }
         const int code = status();
@@ -91,7 +91,7 @@ RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const 
         }
         log.LogDataLong("interimStatusCode", code);
     }
-    m_connection.close(0, io, log);
+    m_connection.close(io, log);
     return (log.LogError("The server sends interim answers without an end."), Outcome::failed);
 }
 
@@ -150,10 +150,9 @@ RestExchange::BodyForm RestExchange::bodyForm() const {
 
 // The connection is ready for the next request, or of no more use.
 void RestExchange::finishAnswer(const SocketParams& io, LogBase& log) {
-    constexpr uint32_t shortWaitMs = 100;
     m_connection.due = RestConnection::Due::nothing;
     const bool saysClose = m_answer.read([](auto& answer) { return answer.header.listHas("Connection", "close"); });
-    if (saysClose || m_connection.isCutShort) m_connection.close(shortWaitMs, io, log);
+    if (saysClose || m_connection.isCutShort) m_connection.close(io, log);
 }
 
 bool RestExchange::readBody(_qvOutput& out, RestBodySink* sink, const SocketParams& io, LogBase& log) {
@@ -195,7 +194,7 @@ bool RestExchange::readBody(_qvOutput& out, RestBodySink* sink, const SocketPara
     if (io.found.renegotiated) m_connection.forgetSession();
     if (reader.wasStopped()) return true;  // in the middle of an answer: the next request needs a new connection
     if (!success) {
-        m_connection.close(0, io, log);
+        m_connection.close(io, log);
         return fail(log, "Failed to read response body.");
     }
     if (io.monitor()) io.monitor()->consumeRemaining(log);

@@ -93,8 +93,7 @@ bool RestConnection::checkEstablishConnection(const ConnectionSettings& settings
         return true;
     }
     io.initFlags();
-    constexpr uint32_t shortWaitMs = 100;
-    if (existing) close(shortWaitMs, io, log);
+    if (existing) close(io, log);
     const RestEndpoint to = endpoint();
     if (!to.autoReconnect) return fail(log, "Auto reconnect is not turned on.");
     if (log.isVerbose()) log.LogDataSb("reconnectingTo", to.host);
@@ -103,7 +102,8 @@ bool RestConnection::checkEstablishConnection(const ConnectionSettings& settings
     return get() && !wasEnded();
 }
 
-void RestConnection::close(uint32_t waitMs, const SocketParams& io, LogBase& log) {
+void RestConnection::close(const SocketParams& io, LogBase& log) {
+    constexpr uint32_t waitMs = 100;
     if (const Ref<Socket2> connection = exchange(nullptr))
         connection->sockClose(Socket2::Closing::clean, waitMs, io.monitor(), log);
 }

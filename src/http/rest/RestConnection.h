@@ -48,7 +48,8 @@ public:
     // At the start of each request: uses the connection that there is, or opens it anew.
     bool checkEstablishConnection(const ConnectionSettings& settings, uint32_t idleTimeoutMs, const SocketParams& io,
                                   LogBase& log);
-    void close(uint32_t waitMs, const SocketParams& io, LogBase& log);
+    // Waits a moment for the server to close, too, and not for one that is silent.
+    void close(const SocketParams& io, LogBase& log);
     void forgetSession() { m_session.clearSessionInfo(); }
 
     // From any thread

@@ -14,8 +14,6 @@
 namespace quarvel {
 namespace {
 
-constexpr uint32_t shortWaitMs = 100;
-
 // A field that a request has for its own sake: what the caller had there comes back.
 class LentField {
 public:
@@ -68,7 +66,7 @@ RestExchange::Outcome RestExchange::failToSend(TextView reason, const SocketPara
     io.logSocketResults("restRequest", log);
     const bool isClosed = io.found.closed || io.found.fatal || io.found.closeNotify;
     const bool isLost = isClosed && !io.found.timedOut && !io.found.aborted;
-    m_connection.close(shortWaitMs, io, log);
+    m_connection.close(io, log);
     log.LogError(reason);
     return isLost ? Outcome::lost : Outcome::failed;
 }
