@@ -45,8 +45,8 @@ static constexpr Member own[] = {
     // Takes clients at this port of this machine; with 0 the system chooses one, which ListenPort tells. It does not
     // wait for them.
     method<&ClsSshTunnel::BeginAccepting>("BeginAccepting", withAsync),
-    // Ends all clients. The port stays open until StopAccepting. The argument means nothing: it is done when this
-    // returns.
+    // Ends all clients. The port stays open until StopAccepting, and the connection until the next Connect, which may
+    // lead elsewhere. The argument means nothing: it is done when this returns.
     method<&ClsSshTunnel::CloseTunnel>("CloseTunnel"),
     // The port is 22 for 0. Compare HostKeyFingerprint, then log in.
     method<&ClsSshTunnel::Connect>("Connect", withAsync),

@@ -226,6 +226,12 @@ test('goes through a socket of the program', async (t) => {
   assert.ok(oauth.UseConnection(socket));
   for (let i = 0; i < 2; ++i) assert.ok(oauth.RefreshAccessToken(), oauth.LastErrorText);
   assert.ok(socket.IsConnected);
+  const other = await tokenServer(t, [{ body: { access_token: 'b' } }]), tunnel = new Socket();
+  oauth.TokenEndpoint = `http://127.0.0.1:${other.port}/`;
+  assert.ok(oauth.RefreshAccessToken(), oauth.LastErrorText);
+  assert.strictEqual(oauth.AccessToken, 'b');  // and nothing of it reached the first one
+  assert.ok(tunnel.Connect('127.0.0.1', server.port, false, 5000) && oauth.UseConnection(tunnel) && oauth.RefreshAccessToken());
+  assert.strictEqual(oauth.AccessToken, 'a');  // one that the program has connected leads where it leads
   oauth.TokenEndpoint = `http://127.0.0.1:${await freePort()}/`;
   assert.ok(oauth.UseConnection(new Socket()));
   assert.ok(!oauth.RefreshAccessToken());

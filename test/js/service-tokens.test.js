@@ -48,6 +48,13 @@ test('gets tokens from Azure AD', async (t) => {
   assert.ok(task.Run());
   while (!task.Finished) await sleep(5);
   assert.deepStrictEqual([auth.AccessToken, auth.NumSecondsRemaining > 50], ['odd', true]);
+  auth.TenantId = 'me';  // as it was
+  assert.ok(auth.Valid);
+  auth.TenantId = 'another';
+  assert.deepStrictEqual([auth.AccessToken, auth.Valid], ['', false]);
+  auth.AccessToken = 'own';
+  auth.TenantId = 'me';
+  assert.strictEqual(auth.AccessToken, 'own');
   for (const reason of [/access_token not found\.\./, /non-success response status code\./]) {
     assert.ok(!auth.ObtainAccessToken(socket));
     assert.match(auth.LastErrorText, reason);

@@ -5,7 +5,8 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { BinData, Csv, Rest } = require('../..');
+const { BinData, Csv, Http, Rest, Upload } = require('../..');
+const { certificate, freePort, serve } = require('./servers.js');
 
 // What a request would be
 const sent = (rest) => {
@@ -57,3 +58,34 @@ for (const [name, { make, jobs }] of Object.entries(classes))
       }
     }
   });
+
+test('Http and Upload forget what one request had', async (t) => {
+  const echo = `(files) => (files ? https : http).createServer(files && { key: fs.readFileSync(files[1]), cert: fs.readFileSync(files[0]) },
+    (request, response) => request.resume().on('end', () => response.end(JSON.stringify(request.headers))))`;
+  const plain = await serve(t, echo), secure = await serve(t, echo, [certificate('server.pem'), certificate('server.key')]);
+  const at = (login = '') => `http://${login}127.0.0.1:${plain.port}/`, http = new Http();
+  Object.assign(http, { Login: 'ann', Password: 'a', BasicAuth: true, RequireSslCertVerify: false, UserAgent: 'mine' });
+  const asked = (url) => JSON.parse(http.QuickGetStr(url) ?? assert.fail(http.LastErrorText));
+  const user = (headers) => headers.authorization && String(Buffer.from(headers.authorization.slice(6), 'base64'));
+  const before = asked(at());
+  assert.deepEqual([at(), at('joe:pw@'), at()].map((url) => user(asked(url))), ['ann:a', 'joe:pw', 'ann:a']);
+  for (const name of ['MimicIE', 'MimicFireFox']) {
+    http[name] = true;
+    assert.notEqual(asked(at())['user-agent'], 'mine');
+    http[name] = false;
+    assert.deepEqual(asked(at()), before);
+  }
+  asked(`https://127.0.0.1:${secure.port}/`);
+  assert.match(http.TlsVersion, /^TLS 1/);
+  http.CloseAllConnections();
+  asked(at());
+  assert.deepEqual([http.TlsVersion, http.TlsCipherSuite], ['', '']);
+
+  const upload = Object.assign(new Upload(), { Hostname: '127.0.0.1', Port: plain.port, Path: '/' });
+  upload.AddParam('a', 'b');
+  assert.ok(upload.BlockingUpload(), upload.LastErrorText);
+  assert.equal(upload.ResponseStatus, 200);
+  upload.Port = await freePort();
+  assert.equal(upload.BlockingUpload(), false);
+  assert.deepEqual([upload.ResponseStatus, upload.ResponseBodyStr], [0, '']);
+});

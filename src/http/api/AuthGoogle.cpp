@@ -7,13 +7,7 @@
 
 namespace quarvel {
 
-void ClsAuthGoogle::get_AccessToken(XString& out) const {
-    m_token.read([&](auto& token) { out.setFromUtf8(token.text); });
-}
-
-void ClsAuthGoogle::put_AccessToken(const XString& token) {
-    m_token.change([&](auto& own) { own.text.setString(token); });
-}
+void ClsAuthGoogle::get_AccessToken(XString& out) const { out.setFromUtf8(m_token.get().text); }
 
 void ClsAuthGoogle::put_ExpireNumSeconds(int seconds) {
     m_account.change([=](auto& account) { account.expireNumSeconds = std::clamp(seconds, 1, 3600); });
@@ -24,18 +18,21 @@ void ClsAuthGoogle::put_Iat(int unixSeconds) {
 }
 
 int ClsAuthGoogle::get_NumSecondsRemaining() const {
-    AccessToken token = m_token.snapshot();
+    AccessToken token = m_token.get();
     token.lifetime = get_ExpireNumSeconds();
     return token.getSecondsRemaining();
 }
 
-void ClsAuthGoogle::keepSettings(KeptSettings& kept) const { ClsBase::keepSettings(kept.keep(m_account, m_p12)); }
+void ClsAuthGoogle::keepSettings(KeptSettings& kept) const {
+    ClsBase::keepSettings(m_token.keepIn(kept.keep(m_account, m_p12)));
+}
 
 Ref<ClsPfx> ClsAuthGoogle::GetP12() { return m_p12.snapshot(); }
 
 bool ClsAuthGoogle::SetP12(ClsPfx& key) {
     Ref<ClsPfx> held(&key);  // the former one is released outside the lock
     m_p12.change([&](auto& own) { std::swap(own, held); });
+    m_token.nameAnother();
     return true;
 }
 
@@ -44,7 +41,7 @@ bool ClsAuthGoogle::ObtainAccessToken(ClsSocket& connection, ProgressEvent* prog
     const GoogleAccount account = m_account.snapshot();
     const Ref<ClsPfx> p12 = m_p12.snapshot();
     AccessToken token;
-    m_token.change([&](auto& own) { own = token; });
+    m_token.clear();
 
     const bool usesP12 = p12 && account.jsonKey.isEmpty();
     _qvPublicKey key;
@@ -62,8 +59,7 @@ bool ClsAuthGoogle::ObtainAccessToken(ClsSocket& connection, ProgressEvent* prog
         !useConnectionOnce(exchange, connection, call.log()) ||
         !requestGoogleToken(assertion, exchange, token, call.io, call.log()))
         return call.finish(false);
-    m_token.change([&](auto& own) { own = std::move(token); });
-    return call.finish(true);
+    return call.finish(m_token.take(std::move(token), call.log()));
 }
 
 }  // namespace quarvel

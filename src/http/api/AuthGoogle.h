@@ -13,7 +13,7 @@ class ClsAuthGoogle final : public ClsBase {
 public:
     void keepSettings(KeptSettings& kept) const override;
     void get_AccessToken(XString& out) const;
-    void put_AccessToken(const XString& token);
+    void put_AccessToken(const XString& token) { m_token.setText(token); }
     void get_EmailAddress(XString& out) const { get(&GoogleAccount::emailAddress, out); }
     void put_EmailAddress(const XString& address) { set(&GoogleAccount::emailAddress, address); }
     int get_ExpireNumSeconds() const { return m_account.snapshot().expireNumSeconds; }
@@ -27,7 +27,7 @@ public:
     void put_Scope(const XString& scope) { set(&GoogleAccount::scope, scope); }
     void get_SubEmailAddress(XString& out) const { get(&GoogleAccount::subEmailAddress, out); }
     void put_SubEmailAddress(const XString& address) { set(&GoogleAccount::subEmailAddress, address); }
-    bool get_Valid() const { return m_token.snapshot().valid; }
+    bool get_Valid() const { return m_token.get().valid; }
 
     Ref<ClsPfx> GetP12();
     bool SetP12(ClsPfx& key);
@@ -41,12 +41,15 @@ private:
             out.setFromUtf8(all.*which);
         });
     }
+    // Another value names another account, or other rights.
     void set(StringBuffer GoogleAccount::*which, TextView value) {
+        const bool isOther = !m_account.read([&](auto& all) { return (all.*which).equals(value); });
         m_account.change([&](auto& all) { (all.*which).setString(value); });
+        if (isOther) m_token.nameAnother();
     }
 
     Guarded<GoogleAccount> m_account;
-    Guarded<AccessToken> m_token;
+    AccountToken m_token;
     Guarded<Ref<ClsPfx>> m_p12;
 };
 

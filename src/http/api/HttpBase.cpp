@@ -143,10 +143,12 @@ void _clsHttp::closeAllConnections() {
 HttpControl _clsHttp::optionsFor(TextView text, LogBase& log) {
     UrlObject url;
     QuarvelUrl::crackUrl(text, url);
-    return m_options.change([&](HttpControl& options) {
-        options.takeCredentials(url, log);
-        return options;
+    HttpControl options = m_options.change([&](HttpControl& own) {
+        own.keepCredentials(url, log);
+        return own;
     });
+    options.takeCredentials(url, log);
+    return options;
 }
 
 void _clsHttp::replaceUrlVars(XString& url) const {

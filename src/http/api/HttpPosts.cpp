@@ -203,11 +203,11 @@ Ref<ClsHttpResponse> ClsHttp::PostUrlEncoded(const XString& url, ClsHttpRequest&
     {
         CritSecExitor lock(form);
         form.model().httpRequest(call.log());
-        call.setTarget("POST", form.model());
-        form.model().contentType.setString("application/x-www-form-urlencoded");
-        form.model().contentTypeForced = true;
         request = form.model().copy();
     }
+    call.setTarget("POST", *request);
+    request->contentType.setString("application/x-www-form-urlencoded");
+    request->contentTypeForced = true;
     return call.finish(call.sendForResponse(*request));
 }
 

@@ -34,7 +34,7 @@ bool ClsHttp::Sending::setUrl(const XString& url) {
         m_http.m_client.clearLastResult();
         return false;
     }
-    m_http.m_options.change([&](HttpControl& own) { own.takeCredentials(m_target, m_log); });
+    m_http.m_options.change([&](HttpControl& own) { own.keepCredentials(m_target, m_log); });
     options.takeCredentials(m_target, m_log);
     m_http.logSessionLog(m_log);
     return true;

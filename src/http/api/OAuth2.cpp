@@ -65,26 +65,42 @@ bool ClsOAuth2::SetRefreshHeader(const XString& name, const XString& value) {
 }
 
 bool ClsOAuth2::UseConnection(ClsSocket& socket) {
-    Ref<ClsSocket> held(&socket);  // the former one is released outside the lock
+    Connection held{Ref<ClsSocket>(&socket)};  // the former one is released outside the lock
     m_connection.change([&](auto& own) { std::swap(own, held); });
     return true;
 }
 
-// A socket of the application's connects when it is not connected; without one, the exchange does it.
-OAuth2Connector ClsOAuth2::connector() const {
-    return [socket = m_connection.snapshot()](RestExchange& exchange, const UrlObject& endpoint, const SocketParams& io,
-                                              LogBase& log) {
-        if (!socket) return exchange.connect(endpoint.host, endpoint.port, endpoint.tls, true, io, log);
-        if (socket->get_IsConnected()) {
+// One that the application has connected serves for every endpoint: it may lead through a tunnel. Any other belongs to
+// the server that it was made for.
+bool ClsOAuth2::Connection::connect(const UrlObject& endpoint, const SocketParams& io, LogBase& log) const {
+    const Made last = made->snapshot();
+    const auto leadsTo = [&](TextView host, int port, bool tls) {
+        return last.host.equalsNoCase(host) && last.port == port && last.tls == tls;
+    };
+    if (socket->get_IsConnected()) {
+        const ClsSocket::Destination to = socket->lastDestination();
+        if (!leadsTo(to.hostname, to.port, to.tls) || leadsTo(endpoint.host, endpoint.port, endpoint.tls)) {
             log.LogInfo("Using existing connection...");
-        } else {
-            XString host;
-            host.setFromUtf8(endpoint.host);
-            const uint32_t mostMs = socket->settings().connectTimeoutMs;
-            if (!socket->clsSocketConnect(host, endpoint.port, endpoint.tls, mostMs, io, log)) return false;
+            return true;
         }
+    }
+    XString host;
+    host.setFromUtf8(endpoint.host);
+    const uint32_t mostMs = socket->settings().connectTimeoutMs;
+    if (!socket->clsSocketConnect(host, endpoint.port, endpoint.tls, mostMs, io, log)) return false;
+    made->change([&](Made& now) { now = {endpoint.host, endpoint.port, endpoint.tls}; });
+    return true;
+}
+
+// Without a socket of the application's, the exchange connects.
+OAuth2Connector ClsOAuth2::connector() const {
+    return [link = m_connection.snapshot()](RestExchange& exchange, const UrlObject& endpoint, const SocketParams& io,
+                                            LogBase& log) {
+        const Ref<ClsSocket>& socket = link.socket;
+        if (!socket) return exchange.connect(endpoint.host, endpoint.port, endpoint.tls, true, io, log);
         const auto mostMs = [=] { return socket->settings().connectTimeoutMs; };
-        return exchange.useConnection(socket->getConnectionRef(), endpointOf(socket, true, mostMs), log);
+        return link.connect(endpoint, io, log) &&
+               exchange.useConnection(socket->getConnectionRef(), endpointOf(socket, true, mostMs), log);
     };
 }
 

@@ -108,7 +108,19 @@ private:
 
     Guarded<OAuth2Settings> m_settings;
     mutable Guarded<SignIn> m_signIn;
-    Guarded<Ref<ClsSocket>> m_connection;
+    // The application's socket, and where this object has connected it to. Sign-ins that go on share it.
+    struct Connection {
+        struct Made {
+            StringBuffer host;
+            int port = 0;
+            bool tls = false;
+        };
+        Ref<ClsSocket> socket;
+        std::shared_ptr<Guarded<Made>> made = std::make_shared<Guarded<Made>>();
+
+        bool connect(const UrlObject& endpoint, const SocketParams& io, LogBase& log) const;
+    };
+    Guarded<Connection> m_connection;
     TurnLine m_refreshing;
 };
 

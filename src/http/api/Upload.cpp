@@ -65,6 +65,7 @@ public:
         m_upload = upload;
         m_request = upload->m_request.snapshot();
         upload->m_counts.total = upload->m_counts.sent = 0;
+        upload->m_answer.change([](auto& answer) { answer = {}; });
         return true;
     }
     ~Run() {
@@ -82,7 +83,6 @@ public:
     bool connectToServer(const SocketParams& io, LogBase& log);
     // Without a connection, the request goes into this output.
     bool upload(_qvOutput* memory, const SocketParams& io, LogBase& log) {
-        m_upload->m_answer.change([](auto& answer) { answer = {}; });
         UploadAnswer answer;
         UploadExchange exchange(m_request, m_upload->m_counts, answer);
         const bool success =

@@ -73,6 +73,35 @@ int AccessToken::getSecondsRemaining() const {
     return valid && requestedAt && elapsed >= 0 ? int(std::clamp<int64_t>(lifetime - elapsed, 0, INT32_MAX)) : 0;
 }
 
+void AccountToken::setText(TextView text) {
+    m_token.change([&](AccessToken& own) {
+        own.text.setString(text);
+        m_wasObtained = false;
+    });
+}
+
+void AccountToken::nameAnother() {
+    m_token.change([&](AccessToken& own) {
+        m_account = ++m_lastAccount;
+        if (std::exchange(m_wasObtained, false)) own = {};
+    });
+}
+
+void AccountToken::clear() {
+    m_token.change([&](AccessToken& own) {
+        own = {};
+        m_wasObtained = false;
+    });
+}
+
+bool AccountToken::take(AccessToken token, LogBase& log) {
+    return m_token.change([&](AccessToken& own) {
+        if (m_account != m_lastAccount) return fail(log, "Another account has been named meanwhile.");
+        own = std::move(token);
+        return m_wasObtained = true;
+    });
+}
+
 bool findAccessToken(TextView answer, StringBuffer& out, LogBase& log) {
     out.clear();
     const std::string_view value = findMember(answer, "\"access_token\"");

@@ -18,6 +18,25 @@ struct AccessToken {
     int getSecondsRemaining() const;
 };
 
+// The token of an account. When the program names another account it is gone, and so is one that is still on its way.
+class AccountToken {
+public:
+    AccessToken get() const { return m_token.snapshot(); }
+    // The application's own stays.
+    void setText(TextView text);
+    KeptSettings& keepIn(KeptSettings& kept) const { return kept.keep(m_account); }
+    void nameAnother();
+    void clear();
+    // What a request has brought. False when the program has named another account meanwhile.
+    [[nodiscard]] bool take(AccessToken token, LogBase& log);
+
+private:
+    Guarded<AccessToken> m_token;
+    bool m_wasObtained = false;      // under its lock
+    Setting<uint32_t> m_account{0};  // a task has the number of its own
+    std::atomic<uint32_t> m_lastAccount{0};
+};
+
 // As a client of a tenant of Azure AD.
 struct AzureAdClient {
     AzureAdClient() { clientSecret.setSecure(true); }

@@ -67,19 +67,34 @@ bool HttpControl::isPersonalFor(TextView host) const {
     return false;
 }
 
-// False when the browser is not to be played any more.
-bool HttpControl::switchMimic(bool mimic, Mimic browser) {
-    if (mimic) {
-        m_mimic = browser;
-        return true;
+void HttpControl::beginMimic(Mimic browser) {
+    endMimic(m_mimic);
+    m_mimic = browser;
+    m_allowedGzip = allowGzip;
+}
+
+// What the program has changed meanwhile stays.
+void HttpControl::endMimic(Mimic browser) {
+    if (m_mimic != browser || browser == Mimic::none) return;
+    m_mimic = Mimic::none;
+    allowGzip = allowGzip && m_allowedGzip;
+    LogNull log;
+    StringBuffer now;
+    for (const MimicField& field : std::exchange(m_mimicFields, {})) {
+        now.clear();
+        if (!defaultHeaders.getMimeFieldUtf8(field.name, now) || !now.equals(field.value)) continue;
+        if (field.before)
+            defaultHeaders.replaceMimeFieldUtf8(field.name, *field.before, log);
+        else
+            defaultHeaders.removeMimeField(field.name, true);
     }
-    if (m_mimic == browser) m_mimic = Mimic::none;
-    defaultHeaders.removeMimeField("User-Agent", true);
-    return false;
 }
 
 void HttpControl::setField(const char* name, const char* value) {
     LogNull log;
+    std::optional<StringBuffer> before;
+    if (StringBuffer had; defaultHeaders.getMimeFieldUtf8(name, had)) before = had;
+    m_mimicFields.push_back({name, value, before});
     defaultHeaders.replaceMimeFieldUtf8(name, value, log);
 }
 
@@ -88,7 +103,8 @@ void HttpControl::addField(const char* name, const char* value) {
 }
 
 void HttpControl::setMimicFireFox(bool mimic) {
-    if (!switchMimic(mimic, Mimic::fireFox)) return;
+    if (!mimic) return endMimic(Mimic::fireFox);
+    beginMimic(Mimic::fireFox);
     setField("User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0");
     setField("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,image/webp,*/*;q=0.8");
     addField("Accept-Language", "en-US,en;q=0.5");
@@ -97,7 +113,8 @@ void HttpControl::setMimicFireFox(bool mimic) {
 }
 
 void HttpControl::setMimicIE(bool mimic) {
-    if (!switchMimic(mimic, Mimic::ie)) return;
+    if (!mimic) return endMimic(Mimic::ie);
+    beginMimic(Mimic::ie);
     addField("Connection", "keep-alive");
     addField("DNT", "1");
     addField("Upgrade-Insecure-Requests", "1");

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "core/SecureData.h"
 #include "core/XString.h"
 #include "header/MimeHeader.h"
@@ -31,11 +33,15 @@ public:
     void setPassword(TextView password, LogBase& log);
     // Login and password of a URL replace those here, and from then on go to that URL's host only.
     void takeCredentials(const UrlObject& url, LogBase& log);
+    // What remains of a URL's login for later requests: all of it, unless the program has a login of its own.
+    void keepCredentials(const UrlObject& url, LogBase& log) {
+        if (login.isEmpty() || !loginHost.isEmpty()) takeCredentials(url, log);
+    }
     // Whether login and password may go to a host.
     bool loginIsFor(TextView host) const { return loginHost.isEmpty() || loginHost.equalsNoCase(host); }
     // Whether a request to a host says who asks. What comes back is for nobody else.
     bool isPersonalFor(TextView host) const;
-    // A browser's header fields. Switched off, they stay, save for the User-Agent.
+    // A browser's header fields. Switched off, what was there before comes back.
     void setMimicFireFox(bool mimic);
     void setMimicIE(bool mimic);
     bool mimicsFireFox() const { return m_mimic == Mimic::fireFox; }
@@ -89,11 +95,19 @@ public:
 
 private:
     enum class Mimic : uint8_t { none, fireFox, ie };
-    bool switchMimic(bool mimic, Mimic browser);
+    void beginMimic(Mimic browser);
+    void endMimic(Mimic browser);
     void setField(const char* name, const char* value);
     void addField(const char* name, const char* value);  // unless it is there
 
     Mimic m_mimic = Mimic::none;
+    struct MimicField {
+        std::string name;
+        StringBuffer value;
+        std::optional<StringBuffer> before;
+    };
+    std::vector<MimicField> m_mimicFields;
+    bool m_allowedGzip = true;  // before
     mutable DataBuffer m_key;
     qvSecureString m_password;
 };

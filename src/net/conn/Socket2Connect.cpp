@@ -23,6 +23,8 @@ bool Socket2::socket2Connect(TextView host, int port, bool tls, const Connection
     m_idleTimeoutMs = idleTimeoutMs;
     m_proxied = m_serverSide = false;
     io.found.triedToConnect = true;
+    io.found.tlsVersion.clear();
+    io.found.tlsCipherSuite.clear();
     if (!QuarvelSocket::checkPort(port, io, log)) return false;
     StringBuffer destination;
     QuarvelSocket::bareHost(host, destination);

@@ -174,15 +174,17 @@ bool ClsSFtp::initSftp(bool& endedInstead, PeerCall& call) {
                     "Make sure the authenticate method returns a success status.");
     if (isInitialized()) return fail(log, "InitializeSftp was already called once for this connection.");
 
+    set(m_serverCharset, XString());
+    int maxPacketSize = m_maxPacketSize;
     const auto serverIs = [&](const char* name) { return server.identifier.containsNoCase(name); };
     if (serverIs("VShell_3")) {
         log.LogInfo("Using 32K max download chunk size because of old VShell server limitations.");
-        m_maxPacketSize = std::min<int>(m_maxPacketSize, 32768);
+        maxPacketSize = std::min(maxPacketSize, 32768);
     } else if (serverIs("comForte")) {
         log.LogInfo("Using 24K max download chunk size...");
-        m_maxPacketSize = std::min<int>(m_maxPacketSize, 24576);
+        maxPacketSize = std::min(maxPacketSize, 24576);
     }
-    const Ref<SftpSession> session = openSession(connection, server, call);
+    const Ref<SftpSession> session = openSession(connection, server, maxPacketSize, call);
     if (!session) {
         m_client.handleLostConnection(connection, log);
         return false;
@@ -204,17 +206,18 @@ bool ClsSFtp::initSftp(bool& endedInstead, PeerCall& call) {
         return false;
     }
     m_protocolVersion = session->version();
-    set(m_filenameCharset, session->filenameCharset.snapshot());
+    const XString charset = session->filenameCharset.snapshot();
+    if (!charset.equalsX(m_filenameCharset.snapshot())) set(m_serverCharset, charset);
     m_link.change([&](Link& now) { now = {session, connection}; });
     return true;
 }
 
 Ref<SftpSession> ClsSFtp::openSession(const Ref<SshConnection>& connection, SftpSession::Server& server,
-                                      PeerCall& call) {
+                                      int maxPacketSize, PeerCall& call) {
     LogBase& log = call.log();
     const uint32_t idleMs = uint32_t(get_IdleTimeoutMs());
     SshChannelOpening opening;
-    opening.maxPacketSize = uint32_t(m_maxPacketSize);
+    opening.maxPacketSize = uint32_t(maxPacketSize);
     opening.isSftp = true;
     SshChannel::Refusal refusal;
     const Ref<SshChannel> channel = connection->openChannel(opening, idleMs, call.io, log, &refusal);

@@ -24,8 +24,14 @@ public:
     // Settings
     bool get_EnableCache() const { return m_enableCache; }
     void put_EnableCache(bool enable) { m_enableCache = enable; }
-    void get_FilenameCharset(XString& out) const { out = m_filenameCharset.snapshot(); }
-    void put_FilenameCharset(const XString& charset) { set(m_filenameCharset, charset); }
+    void get_FilenameCharset(XString& out) const {
+        out = m_serverCharset.snapshot();
+        if (out.isEmpty()) out = m_filenameCharset.snapshot();
+    }
+    void put_FilenameCharset(const XString& charset) {
+        set(m_filenameCharset, charset);
+        set(m_serverCharset, XString());
+    }
     bool get_ForceV3() const { return m_forceV3; }
     void put_ForceV3(bool force) { m_forceV3 = force; }
     bool get_IncludeDotDirs() const { return m_includeDotDirs; }
@@ -189,7 +195,8 @@ private:
     bool isInitialized() const;
     void forgetSession();
     bool initSftp(bool& endedInstead, PeerCall& call);
-    Ref<SftpSession> openSession(const Ref<SshConnection>& connection, SftpSession::Server& server, PeerCall& call);
+    Ref<SftpSession> openSession(const Ref<SshConnection>& connection, SftpSession::Server& server, int maxPacketSize,
+                                 PeerCall& call);
 
     // Attributes (SFtpAttributes.cpp)
     using AttrTime = std::optional<SFtpFileAttr::Time> SFtpFileAttr::*;
@@ -254,6 +261,7 @@ private:
     Setting<int> m_maxPacketSize{32768}, m_uploadChunkSize{32000};
     std::atomic<int> m_protocolVersion{0};
     Guarded<XString> m_filenameCharset, m_readDirMustMatch, m_readDirMustNotMatch;
+    Guarded<XString> m_serverCharset;  // of names, where the server of this connection has told it
     Guarded<XString> m_syncDirectives, m_syncMustMatch, m_syncMustMatchDir, m_syncMustNotMatch, m_syncMustNotMatchDir;
     Guarded<XString> m_syncedFiles;
 

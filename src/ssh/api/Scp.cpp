@@ -101,7 +101,6 @@ std::optional<uint32_t> ClsScp::permissions() const {
 
 bool ClsScp::UseSsh(ClsSsh& ssh) {
     MethodFrame frame(*this, "UseSsh", MethodFrame::waiting);
-    ssh.put_StderrToStdout(false);
     m_ssh.change([&](Ref<ClsSsh>& held) { held = Ref(&ssh); });
     return frame.finish(true);
 }

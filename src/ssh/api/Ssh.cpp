@@ -90,6 +90,7 @@ bool ClsSsh::Connect(const XString& hostname, int port, ProgressEvent* progress)
     PeerCall call(*this, "Connect_Ssh", progress);
     m_serverIdentifier.change([](XString& identifier) { identifier.clear(); });
     m_openFailure.change([](SshChannel::Refusal& failure) { failure = {}; });
+    m_quickCommands.change([](std::vector<int>& pending) { pending.clear(); });
     if (call.log().isVerbose()) {
         call.log().LogDataLong("idleTimeoutMs", get_IdleTimeoutMs());
         call.log().LogDataLong("connectTimeoutMs", get_ConnectTimeoutMs());
@@ -105,6 +106,7 @@ bool ClsSsh::Connect(const XString& hostname, int port, ProgressEvent* progress)
 bool ClsSsh::ConnectThroughSsh(ClsSsh& ssh, const XString& hostname, int port, ProgressEvent* progress) {
     PeerCall call(*this, "ConnectThroughSsh_Ssh", progress);
     m_openFailure.change([](SshChannel::Refusal& failure) { failure = {}; });
+    m_quickCommands.change([](std::vector<int>& pending) { pending.clear(); });
     return call.finish(finishConnecting(connectThrough(ssh, withoutScheme(hostname), port, call), call.log()));
 }
 

@@ -51,10 +51,16 @@ void ClsSshTunnel::adapt(SshClientSettings& settings) const {
 }
 
 bool ClsSshTunnel::connect(const XString& hostname, int port, const ClsSsh* through, PeerCall& call) {
-    if (m_client.isConnected()) return fail(call.log(), "The SSH tunnel already exists.");
+    // One that was closed, or lets nobody in, makes room.
+    if (m_client.isConnected()) {
+        if (!m_isClosed && m_client.isAuthenticated()) return fail(call.log(), "The SSH tunnel already exists.");
+        m_tunnel->disconnectClients(call.log());
+        m_client.disconnect(call.log());
+    }
     const XString host = withoutScheme(hostname);
     if (port == 0) port = 22;
     if (!(through ? connectThrough(*through, host, port, call) : connectTo(host, port, call))) return false;
+    m_isClosed = false;
     m_tunnel->tunnelLog.setVerbose(call.log().isVerbose());
     m_tunnel->serve(m_client.connection(), call.log());
     return true;
@@ -136,6 +142,7 @@ bool ClsSshTunnel::DisconnectAllClients(bool) {
 bool ClsSshTunnel::CloseTunnel(bool) {
     MethodFrame frame(*this, "CloseTunnel", MethodFrame::waiting);
     m_tunnel->stopServing(frame.log());
+    m_isClosed = true;
     return frame.finish(true);
 }
 

@@ -79,6 +79,7 @@ private:
     const Ref<TunnelServer> m_tunnel = makeRef<TunnelServer>();
     Guarded<XString> m_listenAddress;
     std::atomic<int> m_listenPort{0};
+    std::atomic<bool> m_isClosed{false};  // by the program, though the connection is still there
 };
 
 }  // namespace quarvel

@@ -132,7 +132,7 @@ ConnectionSettings _clsTls::settings() const {
 
 void _clsTls::takeFindings(const SocketParams& io) {
     _clsTcp::takeFindings(io);
-    if (io.found.tlsVersion.isEmpty()) return;
+    if (io.found.tlsVersion.isEmpty() && !io.found.triedToConnect) return;
     m_negotiated.change([&](auto& last) { last = {io.found.tlsVersion, io.found.tlsCipherSuite}; });
 }
 
