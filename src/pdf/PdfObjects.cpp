@@ -87,8 +87,16 @@ Ref<_qvPdfIndirectObj> _qvPdf::findObject(PdfRef ref, LogBase& log) {
 
 Ref<_qvPdfIndirectObj> _qvPdf::fetchFromXrefSubSection(const SubSection::Entry& entry, PdfRef ref, LogBase& log) {
     LogContextExitor context(log, "fetchFromXrefSubSection");
+    // In a damaged file something else may stand there. A change to it would take its number, and its place.
+    const auto checked = [&](Ref<_qvPdfIndirectObj> object) {
+        if (!object || object->ref == ref) return object;
+        log.LogInfo("Another object stands in this one's place.");
+        log.LogDataUint32("objNum", ref.number);
+        log.LogDataUint32("foundObjNum", object->ref.number);
+        return Ref<_qvPdfIndirectObj>();
+    };
     if (entry.type == SubSection::Type::compressed) {
-        if (ref.generation == 0) return getCompressedObject(entry.offset, entry.generation, log);
+        if (ref.generation == 0) return checked(getCompressedObject(entry.offset, entry.generation, log));
         logPdfParseError(log, 8867);
         return nullptr;
     }
@@ -106,14 +114,7 @@ Ref<_qvPdfIndirectObj> _qvPdf::fetchFromXrefSubSection(const SubSection::Entry& 
     }
     auto object = parseIndirectObject(at, log);
     if (!object) logPdfParseError(log, 8841);
-    // In a damaged file something else may stand there. A change to it would take its number, and its place.
-    if (object && object->ref != ref) {
-        log.LogInfo("Another object stands in this one's place.");
-        log.LogDataUint32("objNum", ref.number);
-        log.LogDataUint32("foundObjNum", object->ref.number);
-        return nullptr;
-    }
-    return object;
+    return checked(object);
 }
 
 Ref<_qvPdfObject2> _qvPdf::parseIndirectObject(size_t& at, LogBase& log) {

@@ -146,6 +146,10 @@ TEST_F(PdfDocumentTest, KeepsWhatATableHides) {
         EXPECT_EQ(runProgram("qpdf --show-object=5 " + folder + "out.pdf"), "(green tea)\n") << rewrites;
         EXPECT_EQ(out.text().find("/XRefStm", file.size()), std::string_view::npos);
     }
+    // In a damaged file, another object stands there.
+    file.replace(file.find("5 0 (green"), 1, "1");
+    ASSERT_TRUE(load(file));
+    EXPECT_FALSE(pdf.fetchPdfObject({5, 0}, log));
 }
 
 // A program that updates a file need not write its cross-references as the last one did.
