@@ -214,8 +214,7 @@ static constexpr Member own[] = {
     method<&ClsHttp::PostJson2>("PostJson2", withAsync),
     // As PostJson2. Another JsonObject for each task, please: it is read when the task runs.
     method<&ClsHttp::PostJson3>("PostJson3", withAsync),
-    // Sends the parameters of an HttpRequest as a form does. Its other settings count, too, but verb and path become
-    // those given here.
+    // Sends the parameters of an HttpRequest as a form does, by POST, to this URL. Its header fields go along.
     method<&ClsHttp::PostUrlEncoded>("PostUrlEncoded", withAsync),
     // As "application/xml", in the charset given.
     method<&ClsHttp::PostXml>("PostXml", withAsync),

@@ -86,7 +86,7 @@ static constexpr Member members[] = {
     method<&ClsRest::FullRequestBd>("FullRequestBd", withAsync),
     // Gives the answer as text.
     method<&ClsRest::FullRequestBinary>("FullRequestBinary", withAsync),
-    // Sends the parameters as a form does. The Content-Type stays for the next requests: RemoveHeader('Content-Type').
+    // Sends the parameters as a form does.
     method<&ClsRest::FullRequestFormUrlEncoded>("FullRequestFormUrlEncoded", withAsync),
     // Sends the parts that PartSelector has made, as "multipart/form-data" unless you have set another type. Each needs
     // a field 'Content-Disposition: form-data; name="…"', a file also 'filename="…"'.
@@ -145,7 +145,7 @@ static constexpr Member members[] = {
     method<&ClsRest::SendReqSb>("SendReqSb", withAsync),
     method<&ClsRest::SendReqStreamBody>("SendReqStreamBody", withAsync),
     method<&ClsRest::SendReqStringBody>("SendReqStringBody", withAsync),
-    // Signs each request from now on. Corrects the region and service of auth where the host's name says others.
+    // Signs each request from now on, for the region and service that the host's name says, else for those of auth.
     method<&ClsRest::SetAuthAws>("SetAuthAws"),
     // Sends its AccessToken with each request from now on.
     method<&ClsRest::SetAuthAzureAD>("SetAuthAzureAD"),
