@@ -10,9 +10,11 @@ static constexpr Member members[] = {
     // For SignatureVersion 2: the resource as it is signed. Empty: made of the request.
     property<&ClsAuthAws::get_CanonicalizedResourceV2, &ClsAuthAws::put_CanonicalizedResourceV2>(
         "CanonicalizedResourceV2"),
-    // The digest of the next request's body, in base64, when you know it: a stream is then read once only.
+    // The digest of the next body, in base64, for SignatureVersion 2: a stream then goes out as it comes, and otherwise
+    // by way of memory. It counts until you empty it.
     property<&ClsAuthAws::get_PrecomputedMd5, &ClsAuthAws::put_PrecomputedMd5>("PrecomputedMd5"),
-    // The digest of the next request's body, in hex, when you know it: a stream is then read once only.
+    // The digest of the next body, in hex, for SignatureVersion 4: a stream then goes out as it comes, and otherwise by
+    // way of memory. It counts until you empty it.
     property<&ClsAuthAws::get_PrecomputedSha256, &ClsAuthAws::put_PrecomputedSha256>("PrecomputedSha256"),
     // "us-east-1" at first.
     property<&ClsAuthAws::get_Region, &ClsAuthAws::put_Region>("Region"),

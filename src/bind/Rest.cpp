@@ -113,9 +113,8 @@ static constexpr Member members[] = {
     method<&ClsRest::ReadRespBd>("ReadRespBd", withAsync),
     // After ReadResponseHeader. When it fails, LastMethodSuccess is false, and this is what came.
     method<&ClsRest::ReadRespBodyBinary>("ReadRespBodyBinary", withAsync),
-    // Writes the answer's body into a stream, after ReadResponseHeader: of any length, and of events
-    // ("text/event-stream") one by one, as long as they come. With autoSetStreamCharset the stream reads it in the
-    // answer's charset.
+    // Writes the answer's body into a stream, after ReadResponseHeader: of any length, and events ("text/event-stream")
+    // as they come, for ServerSentEvent. With autoSetStreamCharset the stream reads it in the answer's charset.
     method<&ClsRest::ReadRespBodyStream>("ReadRespBodyStream", withAsync),
     // After ReadResponseHeader.
     method<&ClsRest::ReadRespBodyString>("ReadRespBodyString", withAsync),
@@ -174,8 +173,8 @@ static constexpr Member members[] = {
     // As SetMultipartBodyBd.
     method<&ClsRest::SetMultipartBodyString>("SetMultipartBodyString"),
     // From now on bodies of answers with that status go into the stream, and the methods that begin with FullRequest
-    // give an empty text. -200 means all from 200 to 299. With autoSetStreamCharset the stream reads it in the answer's
-    // charset.
+    // give "OK" in place of them. -200 means all from 200 to 299. With autoSetStreamCharset the stream reads it in the
+    // answer's charset.
     method<&ClsRest::SetResponseBodyStream>("SetResponseBodyStream"),
     // Speaks over the connection of a Socket, which may have other settings for TLS, or go through a proxy or an SSH
     // server.

@@ -15,7 +15,8 @@ static constexpr Member members[] = {
     property<&ClsServerSentEvent::get_LastEventId>("LastEventId"),
     // Milliseconds after which to connect again. 0: the event says nothing of it.
     property<&ClsServerSentEvent::get_Retry>("Retry"),
-    // The text up to the empty line, as Stream.ReadUntilMatch('\r\n\r\n') gives it. True for any text.
+    // Takes the text up to the empty line, which Stream.ReadUntilMatch('\n\n') gives with most servers, and
+    // ReadUntilMatch('\r\n\r\n') with those that end lines so or send no chunks. True for any text.
     method<&ClsServerSentEvent::LoadEvent>("LoadEvent"),
 };
 
