@@ -53,6 +53,8 @@ static constexpr Member members[] = {
     method<&ClsXmlDSigGen::AddExternalFileRef>("AddExternalFileRef"),
     method<&ClsXmlDSigGen::AddExternalTextRef>("AddExternalTextRef"),
     method<&ClsXmlDSigGen::AddExternalXmlRef>("AddExternalXmlRef"),
+    // Puts content into the signature; AddObjectRef signs it. It is in all signatures that follow, so make a new
+    // XmlDSigGen for each document with objects of its own. An object with the same id takes its place.
     method<&ClsXmlDSigGen::AddObject>("AddObject"),
     method<&ClsXmlDSigGen::AddObjectRef>("AddObjectRef"),
     method<&ClsXmlDSigGen::AddSameDocRef>("AddSameDocRef"),

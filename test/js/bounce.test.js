@@ -49,7 +49,7 @@ test('Bounce knows what real servers write, and takes no ordinary mail for it', 
   assert.ok(email.LoadEml(data('delayed.eml')) && bounce.ExamineEmail(email));
   assert.deepEqual([bounce.BounceType, bounce.BounceAddress], [7, 'bob@far.example']);
   assert.equal(bounce.ExamineEml(data('none.eml')), false);
-  assert.equal(bounce.BounceType, 7);  // as it was
+  assert.deepEqual([bounce.BounceType, bounce.BounceAddress], [0, '']);
 
   const found = fs.readdirSync(pythonMails).filter((name) => name.endsWith('.txt')).filter((name) => {
     assert.ok(bounce.ExamineEml(path.join(pythonMails, name)), name);

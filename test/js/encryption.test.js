@@ -165,6 +165,9 @@ test('files of openssl enc open with their password, whatever the pieces', () =>
   one.SetSecretKeyViaPassword('Grüße');
   assert.deepEqual(one.DecryptBytes(encrypted), data.subarray(0, 100));
   assert.equal(one.SecretKey.length, 32);
+  const same = Object.assign(new Vedor2(), { HashAlgorithm: 'sha256' });  // has seen no such message
+  same.SetSecretKeyViaPassword('Grüße');
+  assert.equal(same.DecryptString(one.EncryptString('letter')), 'letter');
   for (const size of [3, 8, 16, 50]) {
     const pieces = [];
     for (let at = 0; at < encrypted.length; at += size) {

@@ -5,7 +5,12 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { BinData, Csv, Http, Rest, Upload } = require('../..');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
+const {
+  BinData, Bounce, Cert, Csv, Email, HtmlToXml, Http, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
+} = require('../..');
 const { certificate, freePort, serve } = require('./servers.js');
 
 // What a request would be
@@ -88,4 +93,56 @@ test('Http and Upload forget what one request had', async (t) => {
   upload.Port = await freePort();
   assert.equal(upload.BlockingUpload(), false);
   assert.deepEqual([upload.ResponseStatus, upload.ResponseBodyStr], [0, '']);
+});
+
+test('mails and signatures keep the wish of the program, and nothing of the last document', () => {
+  const key = new PrivateKey(), cert = new Cert(), mime = new Mime(), email = new Email(), signer = new XmlDSigGen();
+  assert.ok(key.LoadPem(fs.readFileSync(certificate('client.key'), 'utf8')) && cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8')));
+
+  Object.assign(email, { SendEncrypted: true, SendSigned: true });
+  email.SetFromMimeText('From: a@x.example\r\nTo: b@x.example\r\n\r\nsecret');
+  assert.deepEqual([email.SendEncrypted, email.SendSigned, new MailMan().RenderToMime(email)], [true, true, null]);
+
+  mime.SetBodyFromPlainText('tea');
+  assert.ok(mime.ConvertToSignedPk(cert, key), mime.LastErrorText);
+  assert.ok(mime.NumSignerCerts);
+  mime.NewMultipartMixed();
+  assert.deepEqual([mime.NumSignerCerts, mime.GetSignerCert(0)], [0, null]);
+
+  signer.SetPrivateKey(key);
+  signer.SigLocation = 'r';
+  for (const name of ['Anna 9000', 'Bert 100']) {
+    signer.AddObject('o', name, '', '');
+    signer.AddObjectRef('o', 'sha256', 'EXCL_C14N', '', '');
+    assert.deepEqual(signer.CreateXmlDSig('<r/>').match(/(Anna|Bert) \d+/g), [name]);
+  }
+});
+
+test('what cannot be read leaves nothing of the last content', (t) => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'used-')), at = (name) => path.join(folder, name);
+  t.after(() => fs.rmSync(folder, { recursive: true }));
+  const pem = fs.readFileSync(certificate('root.key'), 'utf8') + fs.readFileSync(certificate('root.pem'), 'utf8'), pfx = new Pfx();
+  assert.ok(pfx.LoadPem(pem, '') && pfx.ToFile('pw', at('pfx')) && pfx.ToJavaKeyStore('a', 'pw').ToFile('pw', at('jks')));
+  fs.writeFileSync(at('pem'), pem);
+  fs.writeFileSync(at('bounce'), 'From: Bob <bob@example.com>\r\nAuto-Submitted: auto-replied\r\n\r\nI am away.');
+  fs.writeFileSync(at('html'), '<p>x');
+  for (const [Class, name, load, content] of [
+    [Cert, 'pfx', (o, file) => o.LoadPfxFile(file, 'pw'), (o) => o.SubjectDN],
+    [Pfx, 'pfx', (o, file) => o.LoadPfxFile(file, 'pw'), (o) => o.NumCerts + o.NumPrivateKeys],
+    [Pem, 'pem', (o, file) => o.LoadPemFile(file, ''), (o) => o.NumCerts + o.NumPrivateKeys],
+    [JavaKeyStore, 'jks', (o, file) => o.LoadFile('pw', file), (o) => o.NumPrivateKeys],
+    [Bounce, 'bounce', (o, file) => o.ExamineEml(file), (o) => o.BounceAddress],
+    [HtmlToXml, 'html', (o, file) => o.SetHtmlFromFile(file), (o) => o.Html]]) {
+    const object = new Class();
+    assert.ok(load(object, at(name)) && content(object), Class.name);
+    assert.equal(load(object, at('missing')), false, Class.name);
+    assert.ok(!content(object), Class.name);
+  }
+  const key = new SshKey();
+  assert.ok(key.FromOpenSshPublicKey('ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIOMqqnkVzrm0SdG6UOoqKLsabgH5C9okWi0dh2l9GKJl stranger'), key.LastErrorText);
+  key.GenerateEd25519Key();
+  assert.equal(key.Comment, '');
+  key.Comment = 'mine';
+  key.GenerateEd25519Key();
+  assert.equal(key.Comment, 'mine');
 });

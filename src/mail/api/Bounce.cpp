@@ -32,6 +32,7 @@ bool ClsBounce::ExamineEmail(ClsEmail& email) {
 
 bool ClsBounce::ExamineEml(const XString& path) {
     MethodFrame frame(*this, "ExamineEml");
+    m_result.change([](Result& kept) { kept = {}; });
     DataBuffer bytes;
     if (!bytes.loadFileUtf8(path, frame.log())) return frame.finish(false);
     const auto email = ClsEmail::createNewCls();
@@ -42,6 +43,7 @@ bool ClsBounce::ExamineEml(const XString& path) {
 
 bool ClsBounce::ExamineMime(const XString& mime) {
     MethodFrame frame(*this, "ExamineMime");
+    m_result.change([](Result& kept) { kept = {}; });
     const auto email = ClsEmail::createNewCls();
     if (!email->setFromMimeText(mime, nullptr, frame.log())) return frame.finish(false);
     examine(email->getEmail2(), frame.log());

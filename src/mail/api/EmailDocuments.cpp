@@ -39,6 +39,9 @@ bool ClsEmail::takeMail(Email2::Mail mail, LogBase& log) {
     if (!mail) return false;
     untangleRelated(mail->root(), log);
     CritSecExitor lock(*this);
+    // Who wants to send no mail in the clear wants it of this one, too.
+    mail->common.sendSigned |= m_mail->common.sendSigned;
+    mail->common.sendEncrypted |= m_mail->common.sendEncrypted;
     m_mail = std::move(mail);
     m_isAppendedTo = false;
     m_isMeasured = false;

@@ -38,7 +38,7 @@ void ClsImap::get_SeparatorChar(XString& out) const {
 void ClsImap::put_SeparatorChar(const XString& separator) {
     StringBuffer trimmed(separator);
     trimmed.trim();
-    set(&ImapSettings::separator, trimmed);
+    m_session.settings.change([&](auto& all) { all.separator = all.own.separator = trimmed; });
 }
 
 void ClsImap::get_SessionLog(XString& out) const {

@@ -74,10 +74,14 @@ public:
     void put_SeparatorChar(const XString& separator);
     void get_SessionLog(XString& out) const;
     bool get_Ssl() const { return setting(&ImapSettings::ssl); }
-    void put_Ssl(bool ssl) { set(&ImapSettings::ssl, ssl); }
+    void put_Ssl(bool ssl) {
+        m_session.settings.change([=](auto& all) { all.ssl = all.own.ssl = ssl; });
+    }
     bool get_SslServerCertVerified() const;
     bool get_StartTls() const { return setting(&ImapSettings::startTls); }
-    void put_StartTls(bool startTls) { set(&ImapSettings::startTls, startTls); }
+    void put_StartTls(bool startTls) {
+        m_session.settings.change([=](auto& all) { all.startTls = all.own.startTls = startTls; });
+    }
     uint32_t get_UidNext() const { return known(&ImapState::uidNext); }
     uint32_t get_UidValidity() const { return known(&ImapState::uidValidity); }
     // An open connection takes these at once.

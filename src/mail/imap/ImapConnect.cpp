@@ -81,6 +81,11 @@ bool _qvImap::connect(TextView host, const ConnectionSettings& connection, const
             text->clear();
     });
     setLastResponse(StringBuffer());
+    settings.change([](ImapSettings& all) {
+        all.ssl = all.own.ssl;
+        all.startTls = all.own.startTls;
+        all.separator = all.own.separator;
+    });
     autoFixPorts(host, log);
     if (!checkPort(host, log)) return false;
     if (!talkFirst(host, connection, io, log)) {

@@ -21,6 +21,11 @@ struct ImapSettings {
     uint32_t readTimeoutMs = 60000;
     XString authMethod = "LOGIN", authzId, domain;
     StringBuffer separator = ".";  // between the names of a mailbox and of what it is in
+    // What the program chose of these: each connection begins with it.
+    struct {
+        bool ssl = false, startTls = false;
+        StringBuffer separator = ".";
+    } own;
     StringBuffer searchCharset = "UTF-8";
     bool peekMode = false;  // fetching marks nothing as read
     bool autoDownloadAttachments = true;

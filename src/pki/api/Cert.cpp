@@ -1,5 +1,7 @@
 #include "pki/api/Cert.h"
 
+#include "pki/api/FileLoading.h"
+
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
 #include "pki/api/CertChain.h"
@@ -258,8 +260,8 @@ bool ClsCert::LoadPfxData(const DataBuffer& pfx, const XBurnAfterUsing& password
 
 bool ClsCert::LoadPfxFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxFile");
-    SecretBytes pfx;
-    return frame.finish(pfx.loadFileX(path, frame.log()) && loadPfx(pfx, password, frame.log()));
+    return frame.finish(loadFromFile(path, frame.log(),
+                                     [&](const DataBuffer& pfx, LogBase& log) { return loadPfx(pfx, password, log); }));
 }
 
 bool ClsCert::ToPfx(const XBurnAfterUsing& password, bool includeChain, DataBuffer& out) {

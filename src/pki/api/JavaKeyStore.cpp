@@ -1,5 +1,7 @@
 #include "pki/api/JavaKeyStore.h"
 
+#include "pki/api/FileLoading.h"
+
 #include "api/BinData.h"
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
@@ -418,8 +420,8 @@ bool ClsJavaKeyStore::LoadEncoded(const XBurnAfterUsing& password, const XString
 bool ClsJavaKeyStore::LoadFile(const XBurnAfterUsing& password, const XString& path) {
     MethodFrame frame(*this, "LoadFile");
     frame.log().LogDataX("path", path);
-    DataBuffer file;
-    return frame.finish(file.loadFileX(path, frame.log()) && load(file, password, frame.log()));
+    return frame.finish(loadFromFile(path, frame.log(),
+                                     [&](const DataBuffer& file, LogBase& log) { return load(file, password, log); }));
 }
 
 bool ClsJavaKeyStore::ToBinary(const XBurnAfterUsing& password, DataBuffer& out) {

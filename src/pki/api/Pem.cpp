@@ -1,5 +1,7 @@
 #include "pki/api/Pem.h"
 
+#include "pki/api/FileLoading.h"
+
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
 #include "pki/api/Cert.h"
@@ -129,8 +131,9 @@ bool ClsPem::LoadPem(const XString& text, const XBurnAfterUsing& password) {
 
 bool ClsPem::LoadPemFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPemFile");
-    SecretBytes bytes;
-    return frame.finish(bytes.loadFileX(path, frame.log()) && loadPem(bytes.text(), password, frame.log()));
+    return frame.finish(loadFromFile(path, frame.log(), [&](const DataBuffer& bytes, LogBase& log) {
+        return loadPem(bytes.text(), password, log);
+    }));
 }
 
 Ref<ClsCert> ClsPem::GetCert(int index) {

@@ -1,5 +1,7 @@
 #include "pki/api/Pfx.h"
 
+#include "pki/api/FileLoading.h"
+
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
 #include "io/FileReplacement.h"
@@ -246,8 +248,8 @@ bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const 
 bool ClsPfx::LoadPfxFile(const XString& path, const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "LoadPfxFile");
     frame.log().LogDataX("path", path);
-    SecretBytes pfx;
-    return frame.finish(pfx.loadFileX(path, frame.log()) && loadPfx(pfx, password, frame.log()));
+    return frame.finish(loadFromFile(path, frame.log(),
+                                     [&](const DataBuffer& pfx, LogBase& log) { return loadPfx(pfx, password, log); }));
 }
 
 // Writing

@@ -22,6 +22,12 @@ bool ClsSshKey::copyKeyTo(_qvPublicKey& target, LogBase& log) const {
 
 void ClsSshKey::setComment(const XString& comment) {
     m_comment.change([&](XString& value) { value.copyFromX(comment); });
+    m_isOwnComment = false;
+}
+
+// For a key whose text has none, or that is new.
+void ClsSshKey::dropForeignComment() {
+    if (!m_isOwnComment) setComment("");
 }
 
 void ClsSshKey::get_Password(XString& out) const {
@@ -141,7 +147,10 @@ bool ClsSshKey::FromRfc4716PublicKey(const XString& text) {
 }
 
 bool ClsSshKey::FromXml(const XString& text) {
-    return loadText("FromXml", text, [&](LogBase& log) { return loadAnyText(text, log); });
+    return loadText("FromXml", text, [&](LogBase& log) {
+        dropForeignComment();
+        return loadAnyText(text, log);
+    });
 }
 
 // Writing
@@ -212,6 +221,7 @@ bool ClsSshKey::GenFingerprint(XString& out) {
 
 bool ClsSshKey::GenerateRsaKey(int numBits, int exponent) {
     MethodFrame frame(*this, "GenerateRsaKey");
+    dropForeignComment();
     frame.log().LogDataLong("numBits", numBits);
     frame.log().LogDataLong("e", exponent);
     m_key.initNewKey(_qvPublicKey::rsa);
@@ -232,6 +242,7 @@ bool ClsSshKey::GenerateDsaKey(int numBits) {
 
 bool ClsSshKey::GenerateEcdsaKey(const XString& curveName) {
     MethodFrame frame(*this, "GenerateEcdsaKey");
+    dropForeignComment();
     frame.log().LogDataX("curveName", curveName);
     _qvPrngR250 random;
     m_key.initNewKey(_qvPublicKey::ecc);
@@ -245,6 +256,7 @@ bool ClsSshKey::GenerateEcdsaKey(const XString& curveName) {
 
 bool ClsSshKey::GenerateEd25519Key() {
     MethodFrame frame(*this, "GenerateEd25519Key");
+    dropForeignComment();
     SecretBytes seed;
     if (!appendRandomBytes(32, seed)) {
         frame.log().LogError("Failed to generate 32 random bytes!");

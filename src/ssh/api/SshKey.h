@@ -22,7 +22,10 @@ public:
 
     // From here on: what JavaScript sees.
     void get_Comment(XString& out) const { out.copyFromX(m_comment.snapshot()); }
-    void put_Comment(const XString& comment) { setComment(comment); }
+    void put_Comment(const XString& comment) {
+        setComment(comment);
+        m_isOwnComment = true;
+    }
     void get_Password(XString& out) const;
     void put_Password(const XBurnAfterUsing& password);
     bool get_IsDsaKey() const;
@@ -57,7 +60,9 @@ private:
         qvSecureString text;
     };
 
+    // What a key's own text says.
     void setComment(const XString& comment);
+    void dropForeignComment();
     bool fromPuttyText(TextView text, LogBase& log);
     bool loadAnyText(TextView text, LogBase& log);
     bool fromOpenSshPrivateKey(const XString& text, LogBase& log);
@@ -69,6 +74,7 @@ private:
 
     _qvPublicKey m_key;
     Guarded<XString> m_comment;
+    std::atomic<bool> m_isOwnComment{false};  // the program has set it
     mutable Guarded<Secret> m_password;
 };
 

@@ -189,6 +189,7 @@ bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
     MethodFrame frame(*this, "SetHtmlFromFile");
     frame.log().LogDataX("filepath", path);
     DataBuffer bytes;
+    m_html.clear();
     if (!bytes.loadFileUtf8(path, frame.log())) return frame.finish(false);
     StringBuffer charset;
     decodeHtmlBytes(bytes, {}, m_html.getUtf8SbRw(), charset, frame.log());

@@ -1,5 +1,7 @@
 #include "xmldsig/api/XmlDSigGen.h"
 
+#include <algorithm>
+
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
@@ -24,6 +26,16 @@ SignerReference newReference(SignerReference::Kind kind, const XString& uri, con
     return reference;
 }
 
+// In place of an older one with its Id.
+void keepObject(XmlSignerSettings& settings, SignerObject object) {
+    const auto isSame = [&](const SignerObject& other) { return !object.id.empty() && other.id == object.id; };
+    const auto older = std::ranges::find_if(settings.objects, isSame);
+    if (older == settings.objects.end())
+        settings.objects.push_back(std::move(object));
+    else
+        *older = std::move(object);
+}
+
 }  // namespace
 
 void ClsXmlDSigGen::put_CustomKeyInfoXml(const XString& xml) {
@@ -33,9 +45,18 @@ void ClsXmlDSigGen::put_CustomKeyInfoXml(const XString& xml) {
 
 // References
 
+// A reference to an object takes the place of an older one to an object of the same Id.
 bool ClsXmlDSigGen::addReference(SignerReference reference) {
+    const auto added = std::make_shared<const SignerReference>(std::move(reference));
     m_settings.change([&](Settings& settings) {
-        settings.references.push_back(std::make_shared<const SignerReference>(std::move(reference)));
+        const auto isSame = [&](const auto& other) {
+            return added->kind == SignerReference::object && other->kind == added->kind && other->uri == added->uri;
+        };
+        const auto older = std::ranges::find_if(settings.references, isSame);
+        if (older == settings.references.end())
+            settings.references.push_back(added);
+        else
+            *older = added;
     });
     return true;
 }
@@ -69,7 +90,7 @@ bool ClsXmlDSigGen::AddEnvelopedRef(const XString& id, ClsStringBuilder& content
                                     const XString& canonMethod, const XString& refType) {
     MethodFrame frame(*this, "AddEnvelopedRef", MethodFrame::brief);
     SignerObject object{.id = text(id), .mimeType = {}, .encoding = {}, .content = text(content.copy())};
-    m_settings.change([&](Settings& settings) { settings.objects.push_back(std::move(object)); });
+    m_settings.change([&](Settings& settings) { keepObject(settings, std::move(object)); });
     auto reference = newReference(SignerReference::object, id, digestMethod, refType);
     reference.canonMethod = canonMethod.view();
     return addReference(std::move(reference));
@@ -150,7 +171,7 @@ bool ClsXmlDSigGen::AddObject(const XString& id, const XString& content, const X
     Settings settings = m_settings.snapshot();
     addSignerObject({trimmed(id), trimmed(mimeType), trimmed(encoding), text(content)}, settings, frame.log());
     m_settings.change([&](Settings& kept) {
-        kept.objects.push_back(std::move(settings.objects.back()));
+        keepObject(kept, std::move(settings.objects.back()));
         kept.isCompact = settings.isCompact;
         kept.behaviors = settings.behaviors;
     });

@@ -355,6 +355,7 @@ private:
     struct Message {
         CipherMessage cipher;
         SecretBytes head;
+        bool isSalted = false;  // it has a key and an IV of its own
         void clear() { (cipher.clear(), head.clear()); }
     };
     bool encryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log) { return crypt(true, in, out, log); }
@@ -372,7 +373,7 @@ private:
     bool hasKeyPassword() const {
         return m_decryption.read([](auto& with) { return with.hasPassword; });
     }
-    bool checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log);
+    bool checkOpenSslEnc(std::span<const uint8_t>& in, _qvSymSettings& settings, bool& isSalted, LogBase& log);
     _qvSymSettings cipherSettings() const;
     size_t ivSize() const;  // of a new one
     bool setEncoded(TextView method, DataBuffer _qvSymSettings::*field, const XString& text, const XString& encoding);

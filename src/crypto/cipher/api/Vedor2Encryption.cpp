@@ -49,9 +49,9 @@ bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
     return fail(log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
 }
 
-// A message that begins as those of "openssl enc" do has its salt there, from which the password makes key and IV. They
-// stay in the object. Without a password of the application's anybody could choose the key by such a beginning.
-bool ClsVedor2::checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log) {
+// A message that begins as those of "openssl enc" do has its salt there, from which the password makes key and IV, for
+// that message alone. Without a password of the application's anybody could choose the key by such a beginning.
+bool ClsVedor2::checkOpenSslEnc(std::span<const uint8_t>& in, _qvSymSettings& settings, bool& isSalted, LogBase& log) {
     constexpr std::string_view mark = "Salted__";
     constexpr size_t headerSize = 16;
     if (!hasKeyPassword() || in.size() < mark.size() || std::memcmp(in.data(), mark.data(), mark.size())) return true;
@@ -64,30 +64,28 @@ bool ClsVedor2::checkOpenSslEnc(std::span<const uint8_t>& in, LogBase& log) {
     if (in.size() < headerSize) {
         log.LogError("Not enough bytes for the salt.");
     } else if (with.password.getSecData(with.protection, password, log)) {
-        openSslDeriveKeyIv(hashId, m_settings.read([](auto& settings) { return settings.cipher.key.getSize(); }),
-                           size_t(get_BlockSize()), in.subspan(mark.size(), headerSize - mark.size()), password.bytes(),
-                           key, iv);
+        openSslDeriveKeyIv(hashId, settings.key.getSize(), size_t(get_BlockSize()),
+                           in.subspan(mark.size(), headerSize - mark.size()), password.bytes(), key, iv);
         if (log.isVerbose()) log.LogInfo("Generated openssl key/iv from password and salt.");
-        m_settings.change([&](auto& settings) {
-            settings.cipher.key.copyFrom(key);
-            settings.cipher.setIV(iv);
-        });
+        settings.key.copyFrom(key);
+        settings.setIV(iv);
         in = in.subspan(headerSize);
-        return true;
+        return isSalted = true;
     }
     return fail(log, "Unable to decrypt OpenSSL enc encrypted data.");
 }
 
 bool ClsVedor2::cryptWhole(bool encrypting, std::span<const uint8_t> in, DataBuffer& out, LogBase& log) {
     const int id = setting(&Settings::cipherId);
-    if ((!encrypting && !checkOpenSslEnc(in, log)) || !canEncrypt(id, log)) return false;
+    _qvSymSettings settings = cipherSettings();
+    bool isSalted = false;
+    if ((!encrypting && !checkOpenSslEnc(in, settings, isSalted, log)) || !canEncrypt(id, log)) return false;
     auto cipher = createNewCrypt(id);
     if (!cipher) return fail(log, "Cannot use the current encryption method.");
-    _qvSymSettings settings = cipherSettings();
     if (log.isVerbose()) log.LogDataLong("keyLength", settings.keyLength);
     const bool done =
         encrypting ? cipher->encryptAll(settings, in, out, log) : cipher->decryptAll(settings, in, out, log);
-    if (done) keepFindings(encrypting, settings);
+    if (done && !isSalted) keepFindings(encrypting, settings);
     return done;
 }
 
@@ -96,20 +94,22 @@ bool ClsVedor2::cryptPiece(bool encrypting, Message& message, std::span<const ui
     CipherMessage& cipher = message.cipher;
     if (!cipher.isUnderWay(encrypting)) {
         const int id = setting(&Settings::cipherId);
+        _qvSymSettings settings = cipherSettings();
+        message.isSalted = false;
         if (!encrypting && hasKeyPassword()) {
             constexpr size_t headerSize = 16;
             message.head.append(in);
             if (message.head.getSize() < headerSize && !last) return true;
             in = message.head.bytes();
-            if (!checkOpenSslEnc(in, log)) return false;
+            if (!checkOpenSslEnc(in, settings, message.isSalted, log)) return false;
         }
-        if (!canEncrypt(id, log) || !cipher.begin(encrypting, id, cipherSettings(), log)) return false;
+        if (!canEncrypt(id, log) || !cipher.begin(encrypting, id, settings, log)) return false;
     }
     if (!encrypting)
         cipher.authTag() = m_settings.read([](auto& settings) { return DataBuffer(settings.cipher.authTag); });
     const bool done = cipher.add(in, last, out, log);
     message.head.clear();
-    if (done && last) keepFindings(encrypting, cipher.settings());
+    if (done && last && !message.isSalted) keepFindings(encrypting, cipher.settings());
     return done;
 }
 

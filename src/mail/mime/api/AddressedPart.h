@@ -10,7 +10,11 @@ namespace quarvel {
 class ClsMime::Addressed {
 public:
     // How much of the message may grow or shrink meanwhile.
-    enum Reach { partAlone, partsToo };
+    enum Reach {
+        partAlone,
+        partsToo,
+        newContent  // the same, and who signed or encrypted the old one is forgotten
+    };
 
     Addressed(ClsMime& object, LogBase& log, Reach reach = partAlone);
     ~Addressed();
@@ -19,7 +23,7 @@ public:
     MimeMessage2* operator->() const { return m_part; }
 
 private:
-    size_t heapSize() const { return m_part->getHeapSize(m_reach == partsToo); }
+    size_t heapSize() const { return m_part->getHeapSize(m_reach != partAlone); }
 
     CritSecExitor m_objectLock;
     Ref<SharedMime> m_message;

@@ -19,6 +19,10 @@ ClsMime::Addressed::Addressed(ClsMime& object, LogBase& log, Reach reach)
         m_messageLock.emplace(*m_message);
         m_part = &m_message->root();
     }
+    if (reach == newContent) {
+        object.m_results = {};
+        object.m_resultsFromUnwrap = false;
+    }
     m_sizeBefore = heapSize();
 }
 
@@ -285,13 +289,13 @@ bool ClsMime::NewMessageRfc822(ClsMime& other) {
     MethodFrame frame(*this, "NewMessageRfc822");
     DataBuffer mime;
     other.getMimeDb(mime, frame.log());
-    Addressed(*this, frame.log(), Addressed::partsToo)->newMessageRfc822(mime.text(), frame.log());
+    Addressed(*this, frame.log(), Addressed::newContent)->newMessageRfc822(mime.text(), frame.log());
     return frame.finish(true);
 }
 
 bool ClsMime::newMultipart(TextView method, void (MimeMessage2::*become)(LogBase&)) {
     MethodFrame frame(*this, method);
-    Addressed part(*this, frame.log(), Addressed::partsToo);
+    Addressed part(*this, frame.log(), Addressed::newContent);
     ((*part).*become)(frame.log());
     return frame.finish(true);
 }

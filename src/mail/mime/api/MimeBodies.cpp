@@ -82,12 +82,12 @@ bool ClsMime::fillFromFile(MimeMessage2& part, const XString& path, bool isAttac
 bool ClsMime::SetBodyFromFile(const XString& path) {
     MethodFrame frame(*this, "SetBodyFromFile");
     frame.log().LogDataX("path", path);
-    return frame.finish(fillFromFile(*Addressed(*this, frame.log(), Addressed::partsToo), path, false, frame.log()));
+    return frame.finish(fillFromFile(*Addressed(*this, frame.log(), Addressed::newContent), path, false, frame.log()));
 }
 
 void ClsMime::SetBody(const XString& text) {
     MethodFrame frame(*this, "SetBody");
-    Addressed part(*this, frame.log());
+    Addressed part(*this, frame.log(), Addressed::newContent);
     part->setBodyFromXString(text);
     part->encodeLongLines(frame.log());
 }
@@ -95,7 +95,7 @@ void ClsMime::SetBody(const XString& text) {
 bool ClsMime::setTypedBody(TextView method, const XString& text, TextView mediaType) {
     MethodFrame frame(*this, method);
     LogBase& log = frame.log();
-    Addressed part(*this, log, Addressed::partsToo);
+    Addressed part(*this, log, Addressed::newContent);
     log.LogData("existingCharset", part->getCharsetName());
     if (equalIgnoringCase(mediaType, "text/html")) log.LogDataBool("is7bit", text.is7bit());
     removeParts(*part, log);
@@ -111,7 +111,7 @@ bool ClsMime::SetBodyFromXml(const XString& xml) { return setTypedBody("SetBodyF
 
 bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
     MethodFrame frame(*this, "SetBodyFromBinary");
-    Addressed part(*this, frame.log(), Addressed::partsToo);
+    Addressed part(*this, frame.log(), Addressed::newContent);
     removeParts(*part, frame.log());
     part->setBodyRaw(bytes.bytes());
     part->setTransferEncoding("base64", frame.log());
@@ -121,7 +121,7 @@ bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
 bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& text) {
     MethodFrame frame(*this, "SetBodyFromEncoded");
     LogBase& log = frame.log();
-    Addressed part(*this, log, Addressed::partsToo);
+    Addressed part(*this, log, Addressed::newContent);
     removeParts(*part, log);
     part->setTransferEncoding(encoding, log);
     bool isBase64 = equalIgnoringCase(encoding.view(), "base64");
