@@ -449,9 +449,16 @@ TEST(Cipher, KnowsNamesAndLengths) {
         const char* name;
         int id;
         bool found;
-    } const names[] = {{" Triple-DES ", 7, true}, {"rijndael", 2, true}, {"chacha20-poly1305", 12, true},
-                       {"arcfour128", 9, true},   {"RC4", 9, true},      {"Blowfish_Old", 3, true},
-                       {"blowfish", 13, true},    {"aes-128", 2, false}, {"", 2, false}};
+    } const names[] = {{" Triple-DES ", 7, true},
+                       {"rijndael", 2, true},
+                       {"chacha20-poly1305", 12, true},
+                       {"arcfour128", 9, true},
+                       {"RC4", 9, true},
+                       {"Blowfish_Old", 3, true},
+                       {"blowfish", 13, true},
+                       {"aes-128", 2, true},
+                       {"camellia", 2, false},
+                       {"", 2, false}};
     for (auto& n : names) {
         bool found;
         EXPECT_EQ(cryptAlgorithmNameToId(n.name, &found), n.id) << n.name;

@@ -40,8 +40,7 @@ void xorStep(uint8_t* block, uint64_t step) { writeUInt64(false, readUInt64(fals
 }  // namespace
 
 bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& out, LogBase& log) {
-    out.clear();
-    if (kek.isEmpty()) return fail(log, "There is no key to wrap with.");
+    if (kek.isEmpty()) return (out.clear(), fail(log, "There is no key to wrap with."));
     const size_t count = keyData.getSize() / 8;
     if (count == 0 || keyData.getSize() % 8) return (refuseLength(keyData.getSize(), log), out.clear(), false);
     _qvCryptAes2 aes;
