@@ -27,11 +27,13 @@ struct Box {
 };
 bool readBox(_qvPdf& pdf, const _qvPdfDict& dictionary, TextView key, Box& out, LogBase& log) {
     if (!dictionary.hasKey(key)) return false;
-    _qvPdfDict found;
-    StringBuffer text;
-    const auto value = dictionary.getKeyObj(pdf, key, log);
-    if (!value || value->kind != PdfKind::array || !value->getArrayText(pdf, text, log)) return false;
-    found.appendEntry(key, text);
+    _qvPdfDict found = dictionary;
+    if (dictionary.getEntryType(key) == PdfKind::reference) {
+        StringBuffer text;
+        const auto value = dictionary.dict_getDictIndirectObjRef(pdf, key, log);
+        if (!value || value->kind != PdfKind::array || !value->getArrayText(pdf, text, log)) return false;
+        found.setEntryText(key, text);
+    }
     std::vector<double> r;
     if (!found.getDictArrayFloatValues(key, 4, r, log) || r.size() < 4) return false;
     out = {std::min(r[0], r[2]), std::min(r[1], r[3]), std::max(r[0], r[2]), std::max(r[1], r[3])};

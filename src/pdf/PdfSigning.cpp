@@ -101,12 +101,14 @@ private:
             !permissions.hasKey("/DocMDP") || !permissions.getSubDictionary(m_pdf, "/DocMDP", certification, m_log) ||
             !certification.hasKey("/Reference"))
             return true;
-        const auto references = certification.getKeyObj(m_pdf, "/Reference", m_log);
-        StringBuffer text;
+        StringBuffer text(certification.findEntry("/Reference")->value);
+        if (certification.getEntryType("/Reference") == PdfKind::reference) {
+            const auto references = certification.dict_getDictIndirectObjRef(m_pdf, "/Reference", m_log);
+            text.clear();
+            if (!references || !references->getArrayText(m_pdf, text, m_log)) return true;
+        }
         std::vector<Ref<_qvPdfIndirectObj3>> elements;
-        if (!references || !references->getArrayText(m_pdf, text, m_log) ||
-            !parseDirectArray(text.view(), elements, m_log))
-            return true;
+        if (!parseDirectArray(text.view(), elements, m_log)) return true;
         for (const auto& element : elements) {
             Ref<_qvPdfIndirectObj> reference = element;
             if (element->kind == PdfKind::reference)
