@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "core/Ascii.h"
 #include "core/DataBuffer.h"
@@ -186,10 +187,11 @@ private:
 
     // Up to the ">" that ends the declaration. What signatures are over is read by the same rules: nobody can put
     // another document into one that is sound.
-    size_t doctypeSize() const {
+    size_t doctypeSize() {
+        if (!m_dtd) m_dtd = std::make_unique<_qvXmlDtd>();
         LogNull quiet;
-        _qvXmlDtd dtd;
-        const size_t end = nextIs("!DOCTYPE") ? dtd.loadDtd(m_text, m_at - 1, quiet) : npos;
+        const size_t end = m_isStrict && nextIs("!DOCTYPE") ? m_dtd->loadDtd(m_text, m_at - 1, quiet) : npos;
+        m_isStrict = end != npos;  // with one that is not sound, the whole document isn't
         return end == npos ? looseDoctypeSize(rest()) : end - 1 - m_at;
     }
 
@@ -347,6 +349,8 @@ private:
     // What stands between the text that was read last and the next one. A comment alone parts nothing.
     enum class Gap { none, blank, element } m_gap = Gap::element;
     std::string m_buffer;
+    std::unique_ptr<_qvXmlDtd> m_dtd;  // one for all declarations: so what they stand for has an end
+    bool m_isStrict = true;
     bool m_instructionsEnd = true;
 };
 

@@ -24,6 +24,9 @@ const cases = {
     xml.RemoveChild('other');
     assert.equal(xml.NumChildrenHavingTag('item'), count);
   },
+  'XML with many document types that end nowhere': () => {
+    assert.ok(new Xml().LoadXml(`${'<!DOCTYPE a [<?x >>'.repeat(3 * count)}<a/>`));
+  },
   'XML children of many tags': () => {
     const xml = new Xml();
     times((i) => xml.UpdateChildContent(`t${i}`, String(i)));
