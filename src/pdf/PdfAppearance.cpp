@@ -405,8 +405,9 @@ private:
                    std::ranges::none_of(m_others, [&](const Box& other) { return other.overlaps(box); });
         };
         double right = visible.left;
+        int tries = 500;  // more signatures are on no real page
         for (const Box& other : m_others) {
-            if (isFree(boxAt(other.left, other.bottom))) return {other.left, other.bottom};
+            if (tries-- > 0 && isFree(boxAt(other.left, other.bottom))) return {other.left, other.bottom};
             right = std::max(right, other.right);
         }
         if (isFree(boxAt(right, visible.top - marginY))) return {right, visible.top - marginY};
