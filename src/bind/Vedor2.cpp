@@ -182,8 +182,8 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetSigningCert>("SetSigningCert"),
     method<&ClsVedor2::SetSigningCert2>("SetSigningCert2"),
     method<&ClsVedor2::SetTsaHttpObj>("SetTsaHttpObj"),
-    // From now on only signatures by this certificate, or by one that it vouches for, are good. With that of a time-stamp
-    // authority, its stamps count as signatures, too.
+    // From now on only signatures by this certificate, or by one that it vouches for, are good. With that of a
+    // time-stamp authority, its stamps count as signatures, too.
     method<&ClsVedor2::SetVerifyCert>("SetVerifyCert"),
     method<&ClsVedor2::SignBdENC>("SignBdENC", withAsync),
     method<&ClsVedor2::SignBytes>("SignBytes", withAsync),
