@@ -60,6 +60,14 @@ test('logs in by every mechanism, in the clear and by TLS', async (t) => {
     assert.ok(secure.SslServerCertVerified && secure.TlsVersion.startsWith('TLS'));
     assert.match(secure.GetSslServerCert().SubjectCN, /localhost/);
   }
+
+  const moved = Object.assign(new Imap(), { Port: 993 });  // where TLS is switched on by itself
+  t.after(() => moved.Disconnect());
+  assert.equal(moved.Connect('localhost'), false);
+  assert.ok(moved.Ssl);
+  moved.Port = server.port;
+  assert.ok(moved.Connect('localhost'), moved.LastErrorText);
+  assert.equal(moved.Ssl, false);
 });
 
 test('looks after mailboxes', async (t) => {

@@ -212,6 +212,9 @@ test('A lost connection ends the clients, and the next one serves others', async
   assert.ok(tunnel.CloseTunnel(true));
   assert.equal(await third.ended, 'ECONNRESET');
   await begin();  // the next client has it served again
+  assert.ok(tunnel.CloseTunnel(true) && tunnel.Connect('127.0.0.1', server.port), tunnel.LastErrorText);  // and may lead elsewhere
+  assert.equal(tunnel.AuthenticatePw(server.user, 'wrong'), false);
+  assert.ok(tunnel.Connect('127.0.0.1', server.port) && tunnel.AuthenticatePk(server.user, keyOf(server)), tunnel.LastErrorText);
 });
 
 test('SshTunnel connects through another server, and its clients outlive the object', async (t) => {
