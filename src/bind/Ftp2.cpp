@@ -110,6 +110,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::DetermineProxyMethod>("DetermineProxyMethod", withAsync | succeedsUnlessNegative),
     method<&ClsFtp2::DetermineSettings>("DetermineSettings", withAsync),
     method<&ClsFtp2::DirTreeXml>("DirTreeXml", withAsync),
+    // At once: tasks that use the connection end, also one that moves a file.
     method<&ClsFtp2::Disconnect>("Disconnect", withAsync),
     // False also where a folder may not be read: what stands behind it comes all the same.
     method<&ClsFtp2::DownloadTree>("DownloadTree", withAsync),

@@ -139,8 +139,8 @@ static constexpr Member own[] = {
     method<&ClsImap::CreateMailbox>("CreateMailbox", withAsync),
     // Also deletes the mails in it. Mailboxes below it stay.
     method<&ClsImap::DeleteMailbox>("DeleteMailbox", withAsync),
-    // Ends the connection without a word to the server, which may still hold the session for a while: Logout is
-    // politer. Always true.
+    // At once and without a word to the server, which may still hold the session for a while: Logout is politer. Ends
+    // tasks that use the connection. Always true.
     method<&ClsImap::Disconnect>("Disconnect", withAsync),
     // As SelectMailbox, to look only: nothing is marked as read, and flags can not be changed.
     method<&ClsImap::ExamineMailbox>("ExamineMailbox", withAsync),
@@ -286,7 +286,7 @@ static constexpr Member own[] = {
     method<&ClsImap::SshAuthenticatePk>("SshAuthenticatePk", withAsync),
     // Between SshOpenTunnel and Connect.
     method<&ClsImap::SshAuthenticatePw>("SshAuthenticatePw", withAsync),
-    // Also ends the connection to the mail server.
+    // Also ends the connection to the mail server, and tasks that use it. One without a tunnel stays.
     method<&ClsImap::SshCloseTunnel>("SshCloseTunnel", withAsync),
     // Goes through an SSH server: first this, with its name and port, then SshAuthenticatePw or SshAuthenticatePk, then
     // Connect.

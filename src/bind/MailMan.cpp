@@ -156,7 +156,8 @@ static constexpr Member own[] = {
     method<&ClsMailMan::ClearBadEmailAddresses>("ClearBadEmailAddresses"),
     method<&ClsMailMan::ClearPop3SessionLog>("ClearPop3SessionLog"),
     method<&ClsMailMan::ClearSmtpSessionLog>("ClearSmtpSessionLog"),
-    // Sending leaves the connection open for the next mail; servers close it after a while.
+    // Sending leaves the connection open for the next mail; servers close it after a while. Tasks that use it end, also
+    // one that is sending; CloseSmtpConnectionAsync waits for them.
     method<&ClsMailMan::CloseSmtpConnection>("CloseSmtpConnection", withAsync),
     // All mails, which stay on the server; see MaxCount, SizeLimit and Filter. When not all could be fetched, there are
     // those that could, and LastMethodSuccess is false. New ones show after Pop3EndSession.
@@ -247,7 +248,8 @@ static constexpr Member own[] = {
     method<&ClsMailMan::Pop3BeginSession>("Pop3BeginSession", withAsync),
     // Without a login.
     method<&ClsMailMan::Pop3Connect>("Pop3Connect", withAsync),
-    // The server now deletes what was marked. False when the connection was lost before: then it deletes nothing.
+    // The server now deletes what was marked. False when the connection was lost before: then it deletes nothing. Tasks
+    // that use the session end, with the same effect; Pop3EndSessionAsync waits for them.
     method<&ClsMailMan::Pop3EndSession>("Pop3EndSession", withAsync),
     // Ends without a word: the server deletes nothing.
     method<&ClsMailMan::Pop3EndSessionNoQuit>("Pop3EndSessionNoQuit", withAsync),
@@ -299,7 +301,7 @@ static constexpr Member own[] = {
     method<&ClsMailMan::SshAuthenticatePk>("SshAuthenticatePk", withAsync),
     // Logs in after SshOpenTunnel.
     method<&ClsMailMan::SshAuthenticatePw>("SshAuthenticatePw", withAsync),
-    // Connections are direct again.
+    // Connections are direct again. Tasks that use the tunnel end.
     method<&ClsMailMan::SshCloseTunnel>("SshCloseTunnel", withAsync),
     // From now on both mail servers are reached through that SSH server, once you have logged in there:
     // SshAuthenticatePw.

@@ -53,7 +53,7 @@ bool MethodFrame::finish(bool success) {
 // The options that go down with the log are copied when they have changed. A task may have others than the object.
 void MethodFrame::takeOptions() {
     const uint32_t changes = m_object.m_optionsChanges;
-    const bool isTask = MethodOutcome::s_awaited;
+    const bool isTask = MethodOutcome::isTask();
     if (changes == (m_ownLog ? 0 : m_object.m_optionsInLog) && !isTask) return;
     m_object.m_options.read([&](auto& options) { m_log.setOptions(options); });
     if (!m_ownLog) m_object.m_optionsInLog = isTask ? UINT32_MAX : changes;

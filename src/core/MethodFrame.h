@@ -53,6 +53,8 @@ public:
     MethodOutcome(const MethodOutcome&) = delete;
     MethodOutcome& operator=(const MethodOutcome&) = delete;
 
+    static bool isTask() { return s_awaited; }  // whether this thread runs a method for a task
+
     bool success = false;
     StringBuffer errorText;
 

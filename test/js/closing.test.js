@@ -29,3 +29,19 @@ test('who closes a connection ends who waits for a silent server', async (t) => 
     assert.doesNotMatch((object[close](), object.LastErrorText), /[Aa]borted/);
   }
 });
+
+test('a task that closes a connection lets those before it finish', async (t) => {
+  const server = await serve(t, () => net.createServer((socket) => {
+    socket.on('error', () => {});
+    socket.on('data', () => setTimeout(() => socket.write('250 Fine\r\n'), 200));
+    socket.write('220 Ready\r\n');
+    tell(0);
+  }));
+  const mailman = Object.assign(new MailMan(), { SmtpHost: '127.0.0.1', SmtpPort: server.port });
+  const connecting = run(mailman.SmtpConnectAsync());
+  await server.said(1);
+  const closing = run(mailman.CloseSmtpConnectionAsync());
+  assert.ok((await connecting).GetResultBool());
+  assert.ok((await closing).GetResultBool());
+  assert.equal(mailman.IsSmtpConnected, false);
+});

@@ -79,7 +79,7 @@ bool ClsMailMan::Pop3BeginSession(ProgressEvent* progress) {
 }
 
 bool ClsMailMan::endPopSession(TextView method, bool withQuit, ProgressEvent* progress) {
-    const bool isCut = m_popTurn.endOthers();
+    const bool isCut = !MethodOutcome::isTask() && m_popTurn.endOthers();  // a task waits for its turn
     PopCall call(*this, method, progress);
     if (!call.hasTurn()) return call.finish(false);
     if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);

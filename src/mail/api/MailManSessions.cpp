@@ -136,7 +136,8 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& text, const XString& charset,
 }
 
 bool ClsMailMan::CloseSmtpConnection(ProgressEvent* progress) {
-    const bool isCut = m_smtpTurn.endOthers();
+    // A task waits for its turn instead: what was to be sent before gets out.
+    const bool isCut = !MethodOutcome::isTask() && m_smtpTurn.endOthers();
     SmtpCall call(*this, "CloseSmtpConnection", progress);
     if (call.hasTurn()) {
         if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
