@@ -66,7 +66,8 @@ TEST_F(ConnectionBase, UsesTheSystemsProxyWhenAsked) {
     setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
     const auto onWayTo = [&](const char* host, bool tls) {
         ConnectionSettings::HttpProxy ofSystem;
-        const auto& proxy = client->settings().httpProxy.onWayTo(host, tls, ofSystem, log);
+        const ConnectionSettings settings = client->settings();
+        const auto& proxy = settings.httpProxy.onWayTo(host, tls, ofSystem, log);
         return std::string(proxy.username.getUtf8Sb().view()) + "@" + proxy.hostname.getUtf8() + ":" +
                std::to_string(proxy.port);
     };
