@@ -21,6 +21,8 @@ static constexpr Member members[] = {
     method<&ClsSCard::Disconnect>("Disconnect"),
     method<&ClsSCard::EndTransaction>("EndTransaction"),
     method<&ClsSCard::EstablishContext>("EstablishContext"),
+    // Tells of every reader and the card in it. card.windows names the card's minidriver and providers, where the
+    // user's settings know cards.
     method<&ClsSCard::FindSmartcards>("FindSmartcards"),
     method<&ClsSCard::GetAttrib>("GetAttrib"),
     method<&ClsSCard::GetAttribStr>("GetAttribStr"),

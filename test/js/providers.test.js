@@ -2,9 +2,9 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Csp, JsonObject, KeyContainer, PrivateKey, ScMinidriver, StringTable } = require('../..');
+const { Csp, JsonObject, KeyContainer, PrivateKey } = require('../..');
 
-// This system has no providers of keys and no minidrivers: the classes say so, and fail at once.
+// This system has no providers of keys: the classes say so, and fail at once.
 
 test('a provider that is not there has no algorithms', () => {
   const csp = new Csp(), name = csp.ProviderName;
@@ -25,12 +25,4 @@ test('key containers are empty, and make names', () => {
   assert.deepEqual([json.Emit(), keys.GetKeys('any', json), keys.ExportKey('a', 'any', true, new PrivateKey())], ['{}', false, false]);
   assert.match(keys.LastErrorText, /Storage provider does not exist\./);
   assert.match(keys.GenerateUuid(), /^\{[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\}$/);
-});
-
-test('a minidriver has no context', () => {
-  const card = new ScMinidriver();
-  assert.deepEqual([card.Atr, card.CardName, card.MaxContainers, card.RsaPaddingHash, card.RsaPaddingScheme], ['', '', -1, 'SHA256', 'PSS']);
-  assert.equal(card.AcquireContext('Reader'), false);
-  assert.match(card.LastErrorText, /no minidrivers/);
-  assert.deepEqual([card.EnumFiles('mscp', new StringTable()), card.PinAuthenticate('user', '1234'), card.DeleteContext()], [false, -2, false]);
 });

@@ -3,27 +3,13 @@
 const { after, before, test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
-const { execFileSync, spawn } = require('node:child_process');
-const { once } = require('node:events');
+const { execFileSync } = require('node:child_process');
 const { BinData, Cert, JsonObject, SCard, StringTable } = require('../..');
 
-const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'scard-'));
-process.env.PCSCLITE_CSOCK_NAME = path.join(folder, 'socket');
 const atr = '3B9813400AA503010101AD1311';  // a Belgian identity card's
-const reader = spawn('python3', [path.join(__dirname, 'card-reader.py'), folder, atr],
-  { stdio: ['pipe', 'pipe', 'inherit'], env: { ...process.env, LD_PRELOAD: '' } });
-const ended = once(reader, 'exit');
-const card = async (where) => {
-  reader.stdin.write(`${where}\n`);
-  await Promise.race([once(reader.stdout, 'data'), ended.then(() => assert.fail('The reader has ended.'))]);
-};
-after(async () => {
-  reader.stdin.end();
-  await ended;
-  fs.rmSync(folder, { recursive: true });
-});
+const { folder, move: card, end, remove } = require('./card-reader.js')(atr);
+after(remove);
 
 const ok = (object, result) => (assert.ok(result, object.LastErrorText), result);
 const name = 'Test 00 00', names = new StringTable();
@@ -158,8 +144,7 @@ test('the card tells which module it needs', () => {
 
 test('an object outlives the service', async () => {
   const scard = established();
-  reader.stdin.end();
-  await ended;
+  await end();
   assert.equal(scard.ListReaders(new StringTable()), false);
   ok(scard, scard.ReleaseContext());
   assert.equal(scard.EstablishContext('user'), false);

@@ -4,7 +4,13 @@ namespace quarvel {
 
 namespace {
 
-// The text by which a certificate is known, as the part says.
+StringBuffer partName(TextView part) {
+    StringBuffer name(part);
+    name.trim();
+    name.toLowerCase();
+    return name;
+}
+
 bool readPart(const Certificate& certificate, const StringBuffer& part, XString& out, LogBase& log) {
     if (part.contains("subjectdn_withtags")) return certificate.getSubjectDN(out, log);
     if (part.contains("subjectdn")) return certificate.getSubjectDnValues(out, log);
@@ -38,30 +44,37 @@ Ref<Certificate> findWithKey(const CertificateIndex::List& certificates, LogBase
     return candidate;
 }
 
+bool matches(const Certificate& certificate, const StringBuffer& part, TextView value, LogBase& log) {
+    XString text;
+    if (!readPart(certificate, part, text, log)) return false;
+    log.LogDataX("checking", text);
+    const bool isSerial = part.contains("serial") && !part.contains("subjectdn") && !part.contains("issuercn");
+    return isSerial ? CertificateIndex::serialKey(text) == CertificateIndex::serialKey(value) : text.equalsUtf8(value);
+}
+
 }  // namespace
+
+bool getCertificatePart(const Certificate& certificate, TextView part, XString& out, LogBase& log) {
+    return readPart(certificate, partName(part), out, log);
+}
+
+bool matchesCertificatePart(const Certificate& certificate, TextView part, TextView value, LogBase& log) {
+    return matches(certificate, partName(part), value, log);
+}
 
 Ref<Certificate> findCert(const CertificateIndex::List& certificates, TextView part, TextView value, LogBase& log) {
     LogContextExitor context(log, "findCert");
-    StringBuffer wanted(part);
-    wanted.trim();
-    wanted.toLowerCase();
+    const StringBuffer wanted = partName(part);
     log.LogDataSb("sbPart", wanted);
     log.LogData("sbPartValue", value);
     Ref<Certificate> found;
     if (wanted.isEmpty() || wanted.contains("privatekey")) {
         found = findWithKey(certificates, log);
     } else {
-        const bool isSerial =
-            wanted.contains("serial") && !wanted.contains("subjectdn") && !wanted.contains("issuercn");
         for (const auto& certificate : certificates) {
-            XString text;
-            if (!readPart(*certificate, wanted, text, log)) continue;
-            log.LogDataX("checking", text);
-            if (isSerial ? CertificateIndex::serialKey(text) == CertificateIndex::serialKey(value)
-                         : text.equalsUtf8(value)) {
-                found = certificate;
-                break;
-            }
+            if (!matches(*certificate, wanted, value, log)) continue;
+            found = certificate;
+            break;
         }
     }
     if (!found) log.LogError("Not found.");

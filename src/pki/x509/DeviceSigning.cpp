@@ -15,7 +15,8 @@ Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin
     LogContextExitor context(log, settings.cardContext);
     constexpr const char* failure = "Failed to sign using ScMinidriver session.";
     MinidriverSession& card = *link.session;
-    if (card.isPinAuthenticated() && !card.mustLoginEveryTime(log)) {
+    const bool wasLoggedIn = card.isPinAuthenticated() && !card.mustLoginEveryTime(log);
+    if (wasLoggedIn) {
         log.LogInfo("Already PIN authenticated with the smartcard.");
     } else if (pin.isEmpty()) {
         log.LogInfo("No smartcard PIN was set.");
@@ -25,9 +26,19 @@ Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin
     }
     StringBuffer hashName("none");
     if (settings.hashId != HashId::none) hashIdToDisplayName(settings.hashId, hashName);
-    if (card.scSignData(link.containerIndex, link.keyExchange, hash, signature,
-                        {.paddingScheme = settings.pss ? "PSS" : "PKCS", .paddingHash = hashName}, log))
-        return Outcome::signedIt;
+    const auto sign = [&] {
+        return card.scSignData(link.containerIndex, link.keyExchange, hash, signature,
+                               {.paddingScheme = settings.pss ? "PSS" : "PKCS", .paddingHash = hashName}, log);
+    };
+    if (sign()) return Outcome::signedIt;
+    // Others who use the card may have ended the login.
+    if (wasLoggedIn && !card.isPinAuthenticated() && !pin.isEmpty()) {
+        if (!card.multiPinAuthenticate(pin, log)) {
+            log.LogError(failure);
+            return Outcome::refused;
+        }
+        if (sign()) return Outcome::signedIt;
+    }
     log.LogError(failure);
     return Outcome::tryNext;
 }

@@ -6,6 +6,7 @@
 #include "api/StringTable.h"
 #include "core/WaitingCall.h"
 #include "json/api/JsonObject.h"
+#include "tokens/minidriver/MinidriverChoice.h"
 
 namespace quarvel {
 
@@ -211,7 +212,17 @@ void ClsSCard::reportCard(const ReaderState& reader, ClsJsonObject& json, LogBas
     tell("reader[i].vendorName", "VENDOR_NAME", false);
     tell("reader[i].serialNumber", "VENDOR_IFD_SERIAL_NO", true);
     tell("reader[i].systemName", "DEVICE_SYSTEM_NAME", false);
-    json.updateString("reader[i].card.atr", hexOf(reader.atr), log);
+    const std::string atr = hexOf(reader.atr);
+    json.updateString("reader[i].card.atr", atr, log);
+    KnownSmartcard card;
+    if (lookupCardInfoByAtr(atr, card, log)) {
+        const auto tellKnown = [&](const char* path, const std::string& value) {
+            if (!value.empty()) json.updateString(path, value, log);
+        };
+        tellKnown("reader[i].card.windows.miniDriver", card.driver);
+        tellKnown("reader[i].card.windows.cryptoProvider", card.cryptoProvider);
+        tellKnown("reader[i].card.windows.keyStorageProvider", card.keyStorageProvider);
+    }
     if (!m_pcsc.disconnect("leave", log))
         json.updateString("reader[i].error", "Failed to disconnect from reader.", log);
 }

@@ -1,25 +1,25 @@
 #pragma once
 
 #include "core/ClsBase.h"
+#include "tokens/minidriver/CardContext.h"
 
 namespace quarvel {
 
 class ClsBinData;
 class ClsCert;
-class ClsJsonObject;
 class ClsPrivateKey;
 class ClsPublicKey;
 class ClsStringTable;
 
-// A smart card through its minidriver. This system has no minidrivers, so no context can be acquired and nothing
-// reaches a card: Pkcs11 and SCard do.
+// A smart card through its minidriver. An object has one card at a time; certificates from there go on without the
+// object.
 class ClsScMinidriver final : public ClsBase {
 public:
     static Ref<ClsScMinidriver> createNewCls() { return makeRef<ClsScMinidriver>(); }
 
-    void get_Atr(XString& out) const { out.clear(); }
-    void get_CardName(XString& out) const { out.clear(); }
-    int get_MaxContainers() const { return -1; }
+    void get_Atr(XString& out) const { out.copyFromX(card()->atr()); }
+    void get_CardName(XString& out) const { out.copyFromX(card()->cardName()); }
+    int get_MaxContainers() const { return card()->maxContainers(); }
     void get_RsaPaddingHash(XString& out) const { out = m_paddingHash.snapshot(); }
     void put_RsaPaddingHash(const XString& hash) {
         m_paddingHash.change([&](XString& own) { own.copyFromX(hash); });
@@ -55,9 +55,10 @@ public:
     bool GetCardProperties(ClsJsonObject& json);
 
 private:
-    bool failWith(TextView method, TextView reason);
-    bool failWithoutContext(TextView method);
+    class Call;
+    Ref<CardContext> card() const { return m_card.snapshot(); }
 
+    Guarded<Ref<CardContext>> m_card{makeRef<CardContext>()};  // there is always one, if only to say what is missing
     Guarded<XString> m_paddingHash{XString("SHA256")}, m_paddingScheme{XString("PSS")};
 };
 

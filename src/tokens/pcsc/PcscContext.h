@@ -69,6 +69,9 @@ public:
     bool release(LogBase& log);
     bool isEstablished() const { return m_established; }
     const Ref<PcscLibrary>& library() const { return m_library; }
+    // For others who speak with the same card.
+    SCARDCONTEXT contextHandle() const { return m_context; }
+    SCARDHANDLE cardHandle() const { return m_card; }
 
     bool listReaders(std::vector<std::string>& out, LogBase& log);
     bool listReaderGroups(std::vector<std::string>& out, LogBase& log);
