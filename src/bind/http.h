@@ -39,7 +39,7 @@ inline constexpr Member httpRequestMembers[] = {
     secret(property<&_clsHttp::get_AuthToken, &_clsHttp::put_AuthToken>("AuthToken")),
     property<&_clsHttp::get_FollowRedirects, &_clsHttp::put_FollowRedirects>("FollowRedirects"),
     // The user, with Password. They go out at once over TLS. Over plain HTTP they do so with BasicAuth alone; otherwise
-    // they wait for a server that asks in a way that shows the password to nobody.
+    // they wait for a server that asks in a way that shows the password to nobody. Those in a URL go to its host alone.
     property<&_clsHttp::get_Login, &_clsHttp::put_Login>("Login"),
     // The user's domain, for NTLM.
     property<&_clsHttp::get_LoginDomain, &_clsHttp::put_LoginDomain>("LoginDomain"),
