@@ -7,6 +7,7 @@
 namespace quarvel {
 
 static constexpr Member members[] = {
+    // "ppmd" at first; "deflate", "zlib", "bz2", "lzw" and "none", too. With any other name nothing is compressed.
     property<&ClsCompression::get_Algorithm, &ClsCompression::put_Algorithm>("Algorithm"),
     property<&ClsCompression::get_Charset, &ClsCompression::put_Charset>("Charset"),
     property<&ClsCompression::get_DeflateLevel, &ClsCompression::put_DeflateLevel>("DeflateLevel"),

@@ -181,6 +181,12 @@ public:
         return valid;
     }
 
+    // After the last decode: whether the input ends within a code. A whole stream fills up its last byte with zeros.
+    bool isCutOff(std::span<const uint8_t> rest) const {
+        const uint64_t bits = uint64_t(rest.size()) * 8;
+        return m_bit < bits && (bits - m_bit >= 8 || rest.back() >> (m_bit % 8) != 0);
+    }
+
     static constexpr size_t longest = 1u << mostWidth;
 
 private:
@@ -284,7 +290,7 @@ bool QuarvelLzw::decompressStream(_qvDataSource& in, _qvOutput& out, bool fullFo
             log.LogError("Internal LZW failure.");
             return false;
         }
-        if (last) return true;
+        if (last) return !decompressor.isCutOff(unread) || fail(log, "The compressed data are cut off.");
         if (filled + Decompressor::longest > made.size()) continue;
         if (!window.readMore()) {
             log.LogError("Failed to read more from LZW source.");

@@ -16,7 +16,7 @@ public:
     virtual ~QuarvelLzw() = default;
 
     bool compressStream(_qvDataSource& in, _qvOutput& out, bool fullForm, const _qvIoParams& io, LogBase& log);
-    // A stream has no end mark: what is cut off is not missed.
+    // A stream has no end mark: when it is cut off between two codes, the rest is not missed.
     bool decompressStream(_qvDataSource& in, _qvOutput& out, bool fullForm, const _qvIoParams& io, LogBase& log);
 
     // The bare form. Nothing becomes nothing.

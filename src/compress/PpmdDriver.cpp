@@ -60,7 +60,8 @@ bool PpmdDriver::encodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoPara
 
 bool PpmdDriver::decodeStream(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     CritSecExitor lock(*this);
-    return end(start(Stream::none, log) && ppmdDecode(m_state->model, in, out, io, log));
+    return end(start(Stream::none, log) && ppmdDecode(m_state->model, m_state->decoder, in, out, io, log) &&
+               isWhole(log));
 }
 
 bool PpmdDriver::CompressBytes(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
@@ -145,7 +146,11 @@ bool PpmdDriver::EndDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& 
         log.LogInfo("PPM stream has already ended, flushing remainder to output...");
         return true;
     }
-    return end(decodeMore(true, out, io, log));
+    return end(decodeMore(true, out, io, log) && isWhole(log));
+}
+
+bool PpmdDriver::isWhole(LogBase& log) const {
+    return !m_state->decoder.ranOut() || fail(log, "The compressed data are cut off.");
 }
 
 // Decodes what the bytes received so far allow.

@@ -15,7 +15,8 @@ class _qvOutput;
 // The "ppmd" algorithm of the Compression class: whole buffers, whole files, and streams that come in pieces. All of
 // them use one model size, so the compressed form has no header; it ends with an end mark.
 //
-// Damaged data go unnoticed: they decode to other bytes. Each operation locks the object.
+// Damaged data go unnoticed: they decode to other bytes. Data that are cut off are refused. Each operation locks the
+// object.
 class PpmdDriver : public QuarvelCritSec {
 public:
     PpmdDriver();
@@ -48,6 +49,7 @@ private:
 
     bool start(Stream stream, LogBase& log);
     bool end(bool done);
+    bool isWhole(LogBase& log) const;
     bool decodeMore(bool last, DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
     std::unique_ptr<State> m_state;

@@ -17,8 +17,9 @@ bool reportAbort(bool done, const _qvIoParams& io, LogBase& log) {
 bool PpmdI1Platform::decompress(unsigned restoration, unsigned order, unsigned memoryMb, _qvDataSource& in,
                                 _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     auto model = std::make_unique<PpmdModel<PpmdVariantI>>();
+    PpmdRangeDecoder coder;
     return model->start(order, size_t(memoryMb) << 20, restoration) &&
-           reportAbort(ppmdDecode(*model, in, out, io, log), io, log);
+           reportAbort(ppmdDecode(*model, coder, in, out, io, log), io, log);
 }
 
 bool PpmdI1Platform::compress(unsigned restoration, unsigned order, unsigned memoryMb, _qvDataSource& in,

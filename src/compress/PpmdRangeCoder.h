@@ -95,6 +95,9 @@ public:
         }
     }
 
+    // True when bytes were missing. No whole stream has all bits set at its end.
+    bool ranOut() const { return m_low + m_code == ~0u; }
+
 private:
     // A missing byte counts as -1: it sets all bits of the code, and every step from there on is an escape.
     void shiftIn(PpmdInput& in) { m_code = in.next != in.end ? m_code << 8 | *in.next++ : ~m_low; }

@@ -45,9 +45,9 @@ bool ppmdEncodeEnd(PpmdModel<Rules>& model, PpmdRangeEncoder& coder, _qvOutput& 
 
 // Decodes up to the end mark.
 template <class Rules>
-bool ppmdDecode(PpmdModel<Rules>& model, _qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
+bool ppmdDecode(PpmdModel<Rules>& model, PpmdRangeDecoder& coder, _qvDataSource& in, _qvOutput& out,
+                const _qvIoParams& io, LogBase& log) {
     std::vector<uint8_t> decoded(ppmdPiece);
-    PpmdRangeDecoder coder;
     SourceWindow window(in, io, log);
     for (bool started = false, ended = false; !ended;) {
         const auto unread = window.unread();

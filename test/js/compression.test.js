@@ -27,12 +27,20 @@ test('algorithms are chosen by lenient names', () => {
   assert.deepEqual([compression.Algorithm, compression.DeflateLevel, compression.EncodingMode, compression.Charset],
     ['ppmd', 6, 'base64', 'utf-8']);
   for (const [name, algorithm] of [[' DEFLATE\r\n', 'deflate'], ['bz2 or zlib', 'zlib'], ['bzip2', 'bz2'],
-    ['lzma', 'lzw'], ['gzip', 'ppmd'], ['None', 'none'], ['', 'ppmd']]) {
+    ['lzma', 'lzw'], ['PPMd', 'ppmd'], ['None', 'none'], ['', 'ppmd'], [' Gzip', ' Gzip']]) {
     compression.Algorithm = name;
     assert.equal(compression.Algorithm, algorithm);
   }
   compression.DeflateLevel = 12;
   assert.equal(compression.DeflateLevel, 6);
+  const stream = new Stream();
+  stream.SetSourceBytes(bytes);
+  for (const [method, ...args] of [['CompressBytes', bytes], ['DecompressStringENC', 'AAAA'], ['CompressFile', __filename, '/nowhere/x'],
+    ['BeginCompressBytes', bytes], ['EndCompressBytes'], ['BeginDecompressBytes', bytes], ['EndDecompressBytes'], ['CompressStream', stream]]) {
+    compression[method](...args);
+    assert.equal(compression.LastMethodSuccess, false, method);
+    assert.match(compression.LastErrorText, /There are deflate, zlib, bz2, lzw, ppmd and none\.[^]* Gzip/);
+  }
 });
 
 test('every algorithm takes bytes, text, objects and files', (t) => {
@@ -157,7 +165,7 @@ test('streams are compressed from any source to any sink', async (t) => {
     Object.assign(stream, { SourceFile: at('packed'), SinkFile: at('back') });
     assert.ok(compression.DecompressStream(stream), compression.LastErrorText);
     assert.ok(fs.readFileSync(at('back')).equals(big));
-    if (algorithm === 'ppmd' || algorithm === 'none') continue;
+    if (algorithm === 'none') continue;
     fs.truncateSync(at('packed'), fs.statSync(at('packed')).size - 1);
     stream.Reset();
     Object.assign(stream, { SourceFile: at('packed'), SinkFile: at('back') });
@@ -196,13 +204,27 @@ test('streams are compressed from any source to any sink', async (t) => {
 });
 
 test('data that are cut off are refused', () => {
-  const compression = new Compression();
-  for (const algorithm of ['deflate', 'zlib', 'bz2']) {
+  const compression = new Compression(), unix = new UnixCompress();
+  for (const algorithm of ['deflate', 'zlib', 'bz2', 'ppmd']) {
     compression.Algorithm = algorithm;
     const packed = compression.CompressBytes(bytes);
-    for (const size of [1, 7, packed.length >> 1, packed.length - 1])
-      assert.deepEqual([compression.DecompressBytes(packed.subarray(0, size)).length, compression.LastMethodSuccess], [0, false], `${algorithm} ${size}`);
+    for (const size of [1, 7, packed.length >> 1, packed.length - 1]) {
+      const part = packed.subarray(0, size);
+      assert.deepEqual([compression.DecompressBytes(part).length, compression.LastMethodSuccess], [0, false], `${algorithm} ${size}`);
+      compression.BeginDecompressBytes(part);
+      assert.deepEqual([compression.EndDecompressBytes().length, compression.LastMethodSuccess], [0, false], `${algorithm} ${size}`);
+    }
   }
+  // LZW has no end: it tells when a code is cut. Whole ones of every length pass.
+  compression.Algorithm = 'lzw';
+  for (let size = 1; size < 5000; size += size < 600 ? 1 : 97) {
+    const part = bytes.subarray(0, size);
+    assert.deepEqual(unix.UncompressMemory(unix.CompressMemory(part)), part);
+    assert.deepEqual(compression.DecompressBytes(compression.CompressBytes(part)), part);
+  }
+  const packed = unix.CompressMemory(bytes);
+  const refused = Array.from({ length: 64 }, (_, i) => unix.UncompressMemory(packed.subarray(0, 5000 + i)).length === 0);
+  assert.ok(refused.filter(Boolean).length >= 32, refused.join());
   // What its writer has flushed can be read before it ends.
   compression.Algorithm = 'deflate';
   assert.deepEqual(compression.DecompressBytes(zlib.deflateRawSync(bytes, { finishFlush: zlib.constants.Z_SYNC_FLUSH })), bytes);

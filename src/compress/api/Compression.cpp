@@ -11,7 +11,10 @@ static void logSize(LogBase& log, TextView tag, const DataBuffer& data) {
 }
 
 ClsCompression::ClsCompression() {
-    m_settings.change([](auto& settings) { settings.charset.setByCodePage(codepage::ansi); });
+    m_settings.change([](auto& settings) {
+        settings.algorithm.setFromUtf8("ppmd");
+        settings.charset.setByCodePage(codepage::ansi);
+    });
 }
 
 ClsCompression::Call::Call(ClsCompression& object, TextView method) : MethodFrame(object, method) {
@@ -26,7 +29,7 @@ ClsCompression::Call::Call(ClsCompression& object, TextView method) : MethodFram
 // Properties
 
 void ClsCompression::get_Algorithm(XString& out) const {
-    out.setFromUtf8(m_settings.read([](auto& settings) { return settings.algorithm; }));
+    m_settings.read([&](auto& settings) { out.copyFromX(settings.algorithm); });
 }
 
 void ClsCompression::put_Algorithm(const XString& name) {
@@ -35,7 +38,7 @@ void ClsCompression::put_Algorithm(const XString& name) {
     wanted.toLowerCase();
     auto choose = [&](const char* algorithm, QuarvelCompress::Algorithm id) {
         m_settings.change([&](auto& settings) {
-            settings.algorithm = algorithm;
+            settings.algorithm.setFromUtf8(algorithm);
             settings.algorithmId = id;
         });
     };
@@ -44,7 +47,20 @@ void ClsCompression::put_Algorithm(const XString& name) {
     if (wanted.contains("bz")) return choose("bz2", QuarvelCompress::bzip2);
     if (wanted.contains("none")) return choose("none", QuarvelCompress::none);
     if (wanted.contains("lz")) return choose("lzw", QuarvelCompress::lzw);
-    choose("ppmd", QuarvelCompress::ppmd);
+    if (wanted.isEmpty() || wanted.contains("ppm")) return choose("ppmd", QuarvelCompress::ppmd);
+    m_settings.change([&](auto& settings) {
+        settings.algorithm = name;
+        settings.algorithmId = unknownAlgorithm;
+    });
+}
+
+bool ClsCompression::knowsAlgorithm(LogBase& log) {
+    if (m_compress.algorithm != unknownAlgorithm) return true;
+    XString name;
+    get_Algorithm(name);
+    log.LogError("Algorithm is not one that is known. There are deflate, zlib, bz2, lzw, ppmd and none.");
+    log.LogDataX("Algorithm", name);
+    return false;
 }
 
 void ClsCompression::get_Charset(XString& out) const {
@@ -87,7 +103,7 @@ bool ClsCompression::appendCharsetText(const DataBuffer& bytes, XString& out, Lo
 bool ClsCompression::run(Whole work, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress, LogBase& log) {
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
     DataBuffer result;
-    if (!(m_compress.*work)(in, result, &monitor, log)) return false;
+    if (!knowsAlgorithm(log) || !(m_compress.*work)(in, result, &monitor, log)) return false;
     monitor.consumeRemaining(log);
     out.takeDb(result);
     return true;
@@ -202,7 +218,7 @@ bool ClsCompression::runFile(TextView method, WholeFile work, const XString& inP
     frame.log().LogDataX("OutFilename", outPath);
     ProgressMonitor monitor(*this, progress);
     const uint32_t start = platform::tickCount();
-    const bool done = (m_compress.*work)(inPath, outPath, &monitor, frame.log());
+    const bool done = knowsAlgorithm(frame.log()) && (m_compress.*work)(inPath, outPath, &monitor, frame.log());
     frame.log().LogElapsedMs("compressTime", start);
     return frame.finish(done);
 }

@@ -115,11 +115,14 @@ private:
     void decodeCarrying(Phase phase, const XString& text, DataBuffer& out, LogBase& log);
 
     struct Settings {
-        const char* algorithm = "ppmd";
+        XString algorithm;  // as it reads
         int algorithmId = QuarvelCompress::ppmd;
         _qvCharset charset;
         _clsEncode encode;
     };
+    static constexpr int unknownAlgorithm = -1;
+    bool knowsAlgorithm(LogBase& log);
+
     Guarded<Settings> m_settings;
     Setting<int> m_deflateLevel{6};
 

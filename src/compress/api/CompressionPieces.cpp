@@ -89,9 +89,9 @@ bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer
                                    LogBase& log) {
     constexpr Whole begin = &QuarvelCompress::beginCompress, more = &QuarvelCompress::moreCompress;
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
-    const bool done = phase == Phase::end
-                          ? m_compress.endCompress(out, &monitor, log)
-                          : runInSlices(phase == Phase::begin ? begin : more, more, in, out, monitor, log);
+    const bool done = knowsAlgorithm(log) && (phase == Phase::end ? m_compress.endCompress(out, &monitor, log)
+                                                                  : runInSlices(phase == Phase::begin ? begin : more,
+                                                                                more, in, out, monitor, log));
     if (done)
         monitor.consumeRemaining(log);
     else
@@ -102,13 +102,14 @@ bool ClsCompression::compressPiece(Phase phase, const DataBuffer& in, DataBuffer
 bool ClsCompression::decompressPiece(Phase phase, const DataBuffer& in, DataBuffer& out, ProgressEvent* progress,
                                      LogBase& log) {
     constexpr Whole begin = &QuarvelCompress::beginDecompress, more = &QuarvelCompress::moreDecompress;
+    if (!knowsAlgorithm(log)) return false;
     const bool begins = phase == Phase::begin || m_isToBegin;
     m_isToBegin = begins && phase != Phase::end && in.isEmpty() && !m_textToDecode.isEmpty();
     if (m_isToBegin) return true;
     ProgressMonitor monitor(*this, progress, int64_t(in.getSize()));
     bool done = (phase == Phase::end && in.isEmpty() && !begins) ||
                 runInSlices(begins ? begin : more, more, in, out, monitor, log);
-    if (phase == Phase::end) done = m_compress.endDecompress(out, &monitor, log) && done;
+    if (phase == Phase::end) done = m_compress.endWholeDecompress(out, &monitor, log) && done;
     if (done)
         monitor.consumeRemaining(log);
     else

@@ -41,7 +41,7 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
         log.LogError("Source read aborted by application callback.");
         return false;
     };
-    bool done = read() && goOn() && (m_compress.*work.begin)(in, out, io, log) && write();
+    bool done = knowsAlgorithm(log) && read() && goOn() && (m_compress.*work.begin)(in, out, io, log) && write();
     while (done && !atEnd) done = read() && goOn() && (m_compress.*work.more)(in, out, io, log) && write();
     done = done && (m_compress.*work.end)(out, io, log) && write();
 
