@@ -26,21 +26,22 @@ const dataOf = (content) => {
 
 // The user's settings say which driver a card has.
 const key = 'LOCAL_MACHINE/SOFTWARE/Microsoft/Cryptography/Calais/SmartCards';
-const settings = (driver, mask = 'FFFFFFFFFFFFFFFFFFFFFFFF00') => {
+const settings = (library, mask = 'FFFFFFFFFFFFFFFFFFFFFFFF00') => {
   fs.mkdirSync(at('quarvel'), { recursive: true });
   fs.writeFileSync(at('quarvel/settings'), `[${key}/Broken]\nATR = 3B\n[${key}/Our Card]\nATR = 3b 98 13400AA503010101AD13 FF\n` +
-    `ATRMask = ${mask}\n80000001 = ${driver}\nCrypto Provider = Ours\n`);
+    `ATRMask = ${mask}\n80000001 = ${library}\nCrypto Provider = Ours\n`);
 };
-const module_ = at('minidriver.so');
+const driver = at('minidriver.so');
 
 before(async () => {
   process.env.XDG_CONFIG_HOME = folder;
   // OpenSSL goes into the library, since the host has one of its own.
-  run('cc', '-shared', '-fPIC', '-Wno-deprecated-declarations', `-I${path.join(__dirname, '../../src/tokens/minidriver')}`, '-o', module_,
+  run('cc', '-shared', '-fPIC', '-Wno-deprecated-declarations', `-I${path.join(__dirname, '../../src/tokens/minidriver')}`, '-o', driver,
     path.join(__dirname, 'minidriver.c'), '-l:libcrypto.a', '-Wl,--exclude-libs,ALL');
-  for (const [id, options] of [['rsa', ['-newkey', 'rsa:2048']], ['ec', ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-384']], ['kex', ['-newkey', 'rsa:2048']]]) {
-    run('openssl', 'req', '-x509', '-nodes', '-days', 9, '-subj', `/O=Test/CN=Ann ${id}`, ...options, '-keyout', at(`${id}.key`), '-out', at(`${id}.pem`),
-      '-addext', 'extendedKeyUsage=clientAuth,emailProtection');
+  for (const [id, serial, options] of [['rsa', '0x1A2B', ['-newkey', 'rsa:2048']], ['kex', '0x1A2C', ['-newkey', 'rsa:2048']],
+    ['ec', '0x1A2D', ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-384']]]) {
+    run('openssl', 'req', '-x509', '-nodes', '-days', 9, '-subj', `/O=Test/CN=Ann ${id}`, '-set_serial', serial, ...options,
+      '-keyout', at(`${id}.key`), '-out', at(`${id}.pem`), '-addext', 'extendedKeyUsage=clientAuth,emailProtection');
     run('openssl', 'pkcs12', '-export', '-in', at(`${id}.pem`), '-inkey', at(`${id}.key`), '-passout', 'pass:x', '-out', at(`${id}.pfx`));
   }
   await move('in');
@@ -56,7 +57,7 @@ const pfx = (id) => {
   return cert;
 };
 const acquired = () => {
-  settings(module_);
+  settings(driver);
   const card = new ScMinidriver();
   ok(card, card.AcquireContext(name));
   return card;
@@ -69,9 +70,9 @@ test('the settings tell which driver a card has', () => {
   assert.equal(card.AcquireContext(name), false);
   assert.match(card.LastErrorText, /Failed to open SOFTWARE\/Microsoft/);
 
-  settings(module_);
-  assert.deepEqual(windows(), { miniDriver: module_, cryptoProvider: 'Ours' });
-  settings(module_, 'FFFFFFFFFFFFFFFFFFFFFFFFFF');
+  settings(driver);
+  assert.deepEqual(windows(), { miniDriver: driver, cryptoProvider: 'Ours' });
+  settings(driver, 'FFFFFFFFFFFFFFFFFFFFFFFFFF');
   assert.deepEqual(windows(), { miniDriver: 'msclmd.dll', cryptoProvider: 'Microsoft Base Smart Card Crypto Provider',
     keyStorageProvider: 'Microsoft Smart Card Key Storage Provider' });
 });
@@ -83,8 +84,8 @@ test('a driver that fails in any way leaves the object as good as new', () => {
   fs.writeFileSync(source, `#include "CardModule.h"
     uint32_t CardAcquireContext(CARD_DATA* card, uint32_t) { throw card->dwVersion; }`);
   run('g++', '-shared', '-fPIC', `-I${path.join(__dirname, '../../src/tokens/minidriver')}`, '-o', at('fault.so'), source);
-  for (const [driver, reason] of [['/missing.so', /LoadLibraryW failed/], ['libm.so.6', /CardAcquireContext function not found/]]) {
-    settings(driver);
+  for (const [other, reason] of [['/missing.so', /LoadLibraryW failed/], ['libm.so.6', /CardAcquireContext function not found/]]) {
+    settings(other);
     assert.equal(card.AcquireContext(name), false);
     assert.match(card.LastErrorText, reason);
     assert.deepEqual([card.CardName, card.VerboseLogging], ['', true]);
@@ -98,7 +99,7 @@ test('a driver that fails in any way leaves the object as good as new', () => {
   assert.match(card.LastErrorText, /Call DeleteContext before/);
   assert.equal(card.DeleteContext(), false);
 
-  settings(module_);
+  settings(driver);
   ok(card, card.AcquireContext(name));
   assert.match(card.LastErrorText, /requested_card_data_version: 6/);
   assert.deepEqual([card.CardName, card.Atr, card.MaxContainers], ['Our Card', atr, 16]);
@@ -149,7 +150,13 @@ test('a card makes keys, takes others, and signs with them', () => {
       assert.ok(crypto.verify(hash.replace('-', ''), Buffer.from('hello'), how, signature.GetBinary()), `${index} ${scheme} ${hash}`);
     }
   }
-  assert.equal(card.SignData(0, 'sig', 'none', dataOf('hello'), signature), false);  // no digest
+  // What the caller has wrapped himself; but nothing that is no digest.
+  const wrapped = Buffer.concat([Buffer.from('3021300906052b0e03021a05000414', 'hex'), crypto.createHash('sha1').update('hello').digest()]);
+  card.RsaPaddingHash = 'none';
+  ok(card, card.SignData(5, 'sig', 'none', dataOf(wrapped), signature));
+  assert.ok(crypto.verify('sha1', Buffer.from('hello'), x509('rsa').publicKey, signature.GetBinary()));
+  assert.equal(card.SignData(5, 'sig', 'none', dataOf('hello'), signature), false);
+  assert.match(card.LastErrorText, /An error occurred in the CspPadData callback function/);
   assert.equal(signature.NumBytes, 0);
   ok(card, card.DeleteKeyContainer(0) && card.GetContainerKeys(0, signatureKey, exchangeKey));
   assert.deepEqual([signatureKey.KeyType, exchangeKey.KeyType], ['empty', 'empty']);

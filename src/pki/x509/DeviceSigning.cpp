@@ -15,6 +15,7 @@ Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin
     LogContextExitor context(log, settings.cardContext);
     constexpr const char* failure = "Failed to sign using ScMinidriver session.";
     MinidriverSession& card = *link.session;
+    const CritSecExitor lock(card);  // some cards take a PIN for one signature alone: it must be this one
     const bool wasLoggedIn = card.isPinAuthenticated() && !card.mustLoginEveryTime(log);
     if (wasLoggedIn) {
         log.LogInfo("Already PIN authenticated with the smartcard.");

@@ -12,7 +12,9 @@ class ContainerMap {
 public:
     static constexpr size_t recordSize = 86;
 
-    int count() const { return int(bytes.getSize() / recordSize); }
+    static constexpr size_t maxCount = 256;  // a container's number is one byte
+
+    int count() const { return int(std::min(bytes.getSize() / recordSize, maxCount)); }
     bool isValid(int index) const { return flags(index) & 1; }
     bool isDefault(int index) const { return flags(index) & 2; }
     int signatureBits(int index) const { return readUInt<uint16_t, std::endian::little>(at(index) + 82); }
