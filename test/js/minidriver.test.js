@@ -256,10 +256,19 @@ test('messages, documents and TLS clients are signed on the card', async (t) => 
     assert.equal(socket.ReceiveString(), x509(id).serialNumber);
   }
 
+  // Another key in the same place is not the certificate's.
+  ok(card, card.GenerateKey(1, 'sig', 'ecc', 384, '') && card.GenerateKey(0, 'kex', 'rsa', 2048, ''));
+  for (const [, cert] of certs.slice(1)) {
+    const cms = new Vedor2();
+    ok(cms, cms.SetSigningCert(cert));
+    assert.equal(cms.OpaqueSignBytes(Buffer.from('hello')).length, 0);
+    assert.match(cms.LastErrorText, /signed with another key than the certificate's/);
+  }
+
   // Many at once, though the object is gone and others end the login.
   const signers = Array.from({ length: 12 }, (_, i) => {
     const signer = new Vedor2();
-    ok(signer, signer.SetSigningCert(certs[i % 3][1]));
+    ok(signer, signer.SetSigningCert(certs[0][1]));
     return signer;
   });
   card = null;

@@ -1,6 +1,7 @@
 #include "pki/x509/DeviceSigning.h"
 
 #include "crypto/hash/HashNames.h"
+#include "crypto/pk/RsaEngine.h"
 
 namespace quarvel {
 
@@ -10,8 +11,30 @@ enum class Outcome { signedIt, tryNext, refused };
 
 constexpr int normalUser = 1;
 
-Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin, const DataBuffer& hash,
-                     DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
+constexpr const char* otherKey = "The device has signed with another key than the certificate's.";
+
+// Cards find keys by the number of a container alone, and somebody may have put another one there.
+bool isByRsaKeyOf(const Certificate& certificate, const DataBuffer& signature, const DataBuffer& hash,
+                  const DeviceSignature& settings, LogBase& log) {
+    _qvPublicKey key;
+    LogNull quiet;
+    if (!certificate.getCertPublicKey(key, quiet) || !key.isRsa()) return true;
+    bool valid = false;
+    if (settings.hashId == HashId::none) {
+        DataBuffer content;
+        valid = Rsa2::rsa_unsign(signature.bytes(), *key.rsaKey(), RsaHalf::publicKey, content, quiet) &&
+                content.equals(hash);
+    } else {
+        const int padding = settings.pss ? RsaPadding::pss : RsaPadding::pkcs1;
+        valid = Rsa2::verifyHash(signature.bytes(), hash.bytes(), *key.rsaKey(), RsaHalf::publicKey, valid,
+                                 {.padding = padding, .hashId = settings.hashId, .mgfHash = settings.hashId}, quiet) &&
+                valid;
+    }
+    return valid || fail(log, otherKey);
+}
+
+Outcome signWithCard(const Certificate& certificate, const Certificate::MinidriverLink& link, const XString& pin,
+                     const DataBuffer& hash, DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
     LogContextExitor context(log, settings.cardContext);
     constexpr const char* failure = "Failed to sign using ScMinidriver session.";
     MinidriverSession& card = *link.session;
@@ -31,14 +54,17 @@ Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin
         return card.scSignData(link.containerIndex, link.keyExchange, hash, signature,
                                {.paddingScheme = settings.pss ? "PSS" : "PKCS", .paddingHash = hashName}, log);
     };
-    if (sign()) return Outcome::signedIt;
+    const auto check = [&] {
+        return isByRsaKeyOf(certificate, signature, hash, settings, log) ? Outcome::signedIt : Outcome::refused;
+    };
+    if (sign()) return check();
     // Others who use the card may have ended the login.
     if (wasLoggedIn && !card.isPinAuthenticated() && !pin.isEmpty()) {
         if (!card.multiPinAuthenticate(pin, log)) {
             log.LogError(failure);
             return Outcome::refused;
         }
-        if (sign()) return Outcome::signedIt;
+        if (sign()) return check();
     }
     log.LogError(failure);
     return Outcome::tryNext;
@@ -97,7 +123,7 @@ bool isOfCertificate(const DataBuffer& signature, const DataBuffer& hash, const 
     if (certificate.getCertPublicKey(key, quiet) && key.isEcc())
         valid = key.eccKey()->eccVerifyHash(signature.bytes(), signature.getSize() / 2, hash.bytes(), valid, quiet) &&
                 valid;
-    return valid || fail(log, "The device has signed with another key than the certificate's.");
+    return valid || fail(log, otherKey);
 }
 
 }  // namespace
@@ -112,7 +138,7 @@ bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, Data
     Outcome outcome = Outcome::tryNext;
     const auto card = certificate.minidriverLink();
     if (card.session && !log.hasOption("NoScMinidriver"))
-        outcome = signWithCard(card, pin, hash, signature, settings, log);
+        outcome = signWithCard(certificate, card, pin, hash, signature, settings, log);
     const auto token = certificate.pkcs11Link();
     if (outcome == Outcome::tryNext && token.session && token.keyHandle && !log.hasOption("NoPkcs11"))
         outcome = signWithToken(token, pin, hash, signature, settings, log);
