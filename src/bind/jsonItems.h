@@ -8,19 +8,26 @@
 namespace quarvel {
 
 inline constexpr Member jsonItemMembers[] = {
+    // How many members or elements there are here; those inside of them don't count.
     property<&ClsJsonItems::get_Size>("Size"),
-    // False for what is neither true nor the text "true".
+    // False for what is neither true nor the text "true". The first is 0.
     method<&ClsJsonItems::BoolAt>("BoolAt"),
     // The first is 0.
     method<&ClsJsonItems::DeleteAt>("DeleteAt"),
-    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42.
+    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42. Larger numbers than 2,147,483,647
+    // come wrong: for them there is StringAt.
     method<&ClsJsonItems::IntAt>("IntAt"),
+    // Whether there is a null; false when there is nothing.
     method<&ClsJsonItems::IsNullAt>("IsNullAt"),
+    // Replaces what is there. False when there is nothing.
     method<&ClsJsonItems::SetBoolAt>("SetBoolAt"),
+    // As SetBoolAt.
     method<&ClsJsonItems::SetIntAt>("SetIntAt"),
+    // As SetBoolAt.
     method<&ClsJsonItems::SetNullAt>("SetNullAt"),
+    // As SetBoolAt.
     method<&ClsJsonItems::SetStringAt>("SetStringAt"),
-    // Numbers come as they are written. Null for objects.
+    // Numbers come as they are written, objects and arrays as JSON. null when there is nothing.
     method<&ClsJsonItems::StringAt>("StringAt"),
     method<&ClsJsonItems::Swap>("Swap"),
 };
