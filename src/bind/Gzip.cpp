@@ -5,7 +5,8 @@
 
 namespace quarvel {
 
-// Files and data in the format of gzip, also with several parts, and those of compress (.Z) when it reads.
+// Files and data in the format of gzip, also with several parts, and those of compress (.Z) when it reads: CompressFile
+// and UncompressFile, or CompressMemory and UncompressMemory.
 static constexpr Member members[] = {
     abortCurrent,
     // What is set goes into new files. Reading an archive shows its comment here, which goes nowhere else.

@@ -83,7 +83,7 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::DateOf>("DateOf"),
     // By its name in this object, not by a path.
     method<&ClsJsonObject::Delete>("Delete"),
-    // Removes the objects in the array at arrayPath whose value at relPath matches ("*" stands for any text). The
+    // Removes the objects in the array at arrayPath whose value at pathInRecord matches ("*" stands for any text). The
     // result is how many there were.
     method<&ClsJsonObject::DeleteRecords>("DeleteRecords"),
     // As DateOf. local gives the parts of the date in local time, else in UTC.
@@ -99,10 +99,10 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::EmitWithSubs>("EmitWithSubs"),
     // The nearest object in here, at any depth, this one included, that has a member of that name, or null.
     method<&ClsJsonObject::FindObjectWithMember>("FindObjectWithMember"),
-    // The first object in the array at arrayPath whose value at relPath, a path in the object, matches: "*" stands for
-    // any text. null when there is none.
+    // The first object in the array at arrayPath whose value at pathInRecord matches: "*" stands for any text. null
+    // when there is none.
     method<&ClsJsonObject::FindRecord>("FindRecord"),
-    // As FindRecord, and gives that object's value at retRelPath.
+    // As FindRecord, and gives that object's value at resultPath.
     method<&ClsJsonObject::FindRecordString>("FindRecordString"),
     // Keeps this object as a copy of a Firebase database: give it the name and the data of each event that its stream
     // sends. False for the events that end the stream.

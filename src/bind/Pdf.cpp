@@ -19,7 +19,7 @@ static constexpr Member members[] = {
     // One more signer beside that of SetSigningCert, in the same signature.
     method<&ClsPdf::AddSigningCert>("AddSigningCert"),
     // What the document brings along for checks in later years: certificates, and what authorities said of them.
-    // Replaces what the object has. False when there is nothing of it.
+    // Replaces what the object has; it is empty when there is nothing of it.
     method<&ClsPdf::GetDss>("GetDss"),
     // VerifySignature with that index comes first.
     method<&ClsPdf::GetSignerCert>("GetSignerCert"),

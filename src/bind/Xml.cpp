@@ -154,9 +154,9 @@ static constexpr Member members[] = {
     method<&ClsXml::GetChildWithContent>("GetChildWithContent"),
     // As FindChild.
     method<&ClsXml::GetChildWithTag>("GetChildWithTag"),
-    // n is 0 for the first. Gives null when there is none.
+    // The first is 0. Gives null when there is none.
     method<&ClsXml::GetNthChildWithTag>("GetNthChildWithTag"),
-    // n is 0 for the first. False: there is none, and this object stays where it is.
+    // The first is 0. False: there is none, and this object stays where it is.
     method<&ClsXml::GetNthChildWithTag2>("GetNthChildWithTag2"),
     // Gives null for the root.
     method<&ClsXml::GetParent>("GetParent"),

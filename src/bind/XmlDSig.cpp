@@ -69,9 +69,9 @@ static constexpr Member members[] = {
     // RefFailReason has the reason for false.
     method<&ClsXmlDSig::VerifyReferenceDigest>("VerifyReferenceDigest"),
     // Valid is not enough. What is signed, ReferenceUri tells: '' is the whole document. Who signed, GetCerts tells,
-    // and anybody can make a certificate: load the first into a Cert and look at its chain, or give the key that you
-    // expect to SetPublicKey before. With verifyReferenceDigests false, the contents may have been changed. Where a DTD
-    // gives attributes or text to what is signed, no signature is valid.
+    // and anybody can make a certificate: load the first by Cert.LoadPem and ask GetCertChain().IsRootTrusted(), or
+    // give the key that you expect to SetPublicKey before. With verifyReferenceDigests false, the contents may have
+    // been changed. Where a DTD gives attributes or text to what is signed, no signature is valid.
     method<&ClsXmlDSig::VerifySignature>("VerifySignature"),
 };
 

@@ -6,7 +6,7 @@
 
 namespace quarvel {
 
-// Checksums (CRC-32), as signed numbers.
+// Checksums (CRC-32), as signed numbers: CalculateCrc and FileCrc. ToHex writes them as others do.
 static constexpr Member members[] = {
     // Begins a checksum of data that come piece by piece: MoreData adds one, EndStream gives the sum so far.
     method<&ClsZipCrc::BeginStream>("BeginStream"),

@@ -86,7 +86,7 @@ public:
     Ref<ClsJsonArray> ArrayOf(const XString& path);
     Ref<ClsJsonObject> Clone();
     Ref<ClsJsonObject> FindObjectWithMember(const XString& name);
-    Ref<ClsJsonObject> FindRecord(const XString& arrayPath, const XString& relPath, const XString& value,
+    Ref<ClsJsonObject> FindRecord(const XString& arrayPath, const XString& pathInRecord, const XString& value,
                                   bool caseSensitive);
     Ref<ClsJsonObject> GetDocRoot();
     Ref<ClsJsonObject> ObjectAt(int index);
@@ -123,10 +123,10 @@ public:
     bool BoolOf(const XString& path);
     bool BytesOf(const XString& path, const XString& encoding, ClsBinData& out);
     bool DateOf(const XString& path, ClsDateTime& date);
-    int DeleteRecords(const XString& arrayPath, const XString& relPath, const XString& value, bool caseSensitive);
+    int DeleteRecords(const XString& arrayPath, const XString& pathInRecord, const XString& value, bool caseSensitive);
     bool DtOf(const XString& path, bool local, ClsDtObj& date);
-    bool FindRecordString(const XString& arrayPath, const XString& relPath, const XString& value, bool caseSensitive,
-                          const XString& retRelPath, XString& out);
+    bool FindRecordString(const XString& arrayPath, const XString& pathInRecord, const XString& value,
+                          bool caseSensitive, const XString& resultPath, XString& out);
     bool HasMember(const XString& path);
     int IntOf(const XString& path);
     bool IsNullOf(const XString& path);

@@ -332,38 +332,40 @@ JsonNode* findRecord(JsonNode* array, RecordPattern pattern, const TextOf& textO
 
 }  // namespace
 
-Ref<ClsJsonObject> ClsJsonObject::FindRecord(const XString& arrayPath, const XString& relPath, const XString& value,
-                                             bool caseSensitive) {
+Ref<ClsJsonObject> ClsJsonObject::FindRecord(const XString& arrayPath, const XString& pathInRecord,
+                                             const XString& value, bool caseSensitive) {
     MethodFrame frame(*this, "FindRecord", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
-    auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, relPath, out, frame.log()); };
+    auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, pathInRecord, out, frame.log()); };
     JsonNode* array = findArray(object, prefixed(arrayPath), frame.log());
     JsonNode* record = findRecord(array, {value, caseSensitive}, textOf);
     if (!record) frame.finish(false);
     return handleOn(record);
 }
 
-bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& relPath, const XString& value,
-                                     bool caseSensitive, const XString& retRelPath, XString& out) {
+bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& pathInRecord, const XString& value,
+                                     bool caseSensitive, const XString& resultPath, XString& out) {
     MethodFrame frame(*this, "FindRecordString", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
-    auto textOf = [&](JsonNode& record, StringBuffer& found) { return textIn(record, relPath, found, frame.log()); };
+    auto textOf = [&](JsonNode& record, StringBuffer& found) {
+        return textIn(record, pathInRecord, found, frame.log());
+    };
     JsonNode* array = findArray(object, prefixed(arrayPath), frame.log());
     JsonNode* record = findRecord(array, {value, caseSensitive}, textOf);
     StringBuffer text;
-    if (record && textIn(*record, retRelPath, text, frame.log())) return out.takeUtf8Sb(text);
+    if (record && textIn(*record, resultPath, text, frame.log())) return out.takeUtf8Sb(text);
     return frame.finish(false);
 }
 
-int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& relPath, const XString& value,
+int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& pathInRecord, const XString& value,
                                  bool caseSensitive) {
     MethodFrame frame(*this, "DeleteRecords", MethodFrame::brief);
     checkCreateDoc();
     Access object(*this);
     JsonNode* array = findArray(object, prefixed(arrayPath), frame.log());
-    auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, relPath, out, frame.log()); };
+    auto textOf = [&](JsonNode& record, StringBuffer& out) { return textIn(record, pathInRecord, out, frame.log()); };
     RecordPattern pattern(value, caseSensitive);
     auto matches = [&](JsonNode& each) { return pattern.matches(each, textOf); };
     int deleted = array ? int(array->children().eraseIf(matches)) : 0;

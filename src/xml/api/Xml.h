@@ -65,7 +65,7 @@ public:
     // Other handles; none when there is no such element
     Ref<ClsXml> findChildUtf8(TextView tagPath);
     Ref<ClsXml> getChildWithTagUtf8(TextView tagPath) { return findChildUtf8(tagPath); }
-    Ref<ClsXml> getNthChildWithTagUtf8(TextView tagPath, int n);
+    Ref<ClsXml> getNthChildWithTagUtf8(TextView tagPath, int index);
     Ref<ClsXml> getChildUtf8(int index);
     Ref<ClsXml> getChildWithAttrUtf8(TextView tagPath, TextView name, TextView value);
     Ref<ClsXml> searchForTagUtf8(ClsXml* after, TextView tag);
@@ -211,8 +211,8 @@ public:
     Ref<ClsXml> GetSelf();
     Ref<ClsXml> GetChild(int index);
     bool GetChild2(int index);
-    Ref<ClsXml> GetNthChildWithTag(const XString& tagPath, int n);
-    bool GetNthChildWithTag2(const XString& tag, int n);
+    Ref<ClsXml> GetNthChildWithTag(const XString& tagPath, int index);
+    bool GetNthChildWithTag2(const XString& tag, int index);
     Ref<ClsXml> GetChildWithTag(const XString& tagPath);
     Ref<ClsXml> FindChild(const XString& tagPath);
     bool FindChild2(const XString& tagPath);

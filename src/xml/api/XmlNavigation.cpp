@@ -113,18 +113,18 @@ bool ClsXml::FindChild2(const XString& tagPath) {
     return moveFrom("FindChild2", [&](TreeNode& node) { return findChildQuietly(node, tagPath); });
 }
 
-Ref<ClsXml> ClsXml::getNthChildWithTagUtf8(TextView tagPath, int n) {
+Ref<ClsXml> ClsXml::getNthChildWithTagUtf8(TextView tagPath, int index) {
     return onElement([&](TreeNode& node) {
         TagPlace place = splitTagPath(node, tagPath);
-        return handleOn(place.hasTag() ? place.node->getNthChildWithTag(place.tag, n) : place.node);
+        return handleOn(place.hasTag() ? place.node->getNthChildWithTag(place.tag, index) : place.node);
     });
 }
-Ref<ClsXml> ClsXml::GetNthChildWithTag(const XString& tagPath, int n) {
+Ref<ClsXml> ClsXml::GetNthChildWithTag(const XString& tagPath, int index) {
     MethodFrame frame(*this, "GetNthChildWithTag", MethodFrame::brief);
-    return getNthChildWithTagUtf8(tagPath, n);
+    return getNthChildWithTagUtf8(tagPath, index);
 }
-bool ClsXml::GetNthChildWithTag2(const XString& tag, int n) {
-    return moveFrom("GetNthChildWithTag2", [&](TreeNode& node) { return node.getNthChildWithTag(tag, n); });
+bool ClsXml::GetNthChildWithTag2(const XString& tag, int index) {
+    return moveFrom("GetNthChildWithTag2", [&](TreeNode& node) { return node.getNthChildWithTag(tag, index); });
 }
 
 Ref<ClsXml> ClsXml::GetChildExact(const XString& tag, const XString& content) {
