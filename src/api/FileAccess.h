@@ -54,8 +54,7 @@ public:
                    const XString& destDir);
     bool ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,
                         const XString& path);
-    int ReplaceStrings(const XString& path, const XString& charset, const XString& existing,
-                       const XString& replacement);
+    int ReplaceStrings(const XString& path, const XString& charset, const XString& value, const XString& replacement);
     bool FileContentsEqual(const XString& path1, const XString& path2);
     bool ReadEntireFile(const XString& path, DataBuffer& out);
     bool ReadEntireTextFile(const XString& path, const XString& charset, XString& out);
@@ -69,9 +68,9 @@ public:
     bool DirDelete(const XString& path);
     bool DirEnsureExists(const XString& path);
     bool TreeDelete(const XString& path);
-    bool FileCopy(const XString& existing, const XString& path, bool failIfExists);
+    bool FileCopy(const XString& existingPath, const XString& newPath, bool failIfExists);
     bool FileDelete(const XString& path);
-    bool FileRename(const XString& existing, const XString& path);
+    bool FileRename(const XString& existingPath, const XString& newPath);
     bool FileExists(const XString& path);
     int FileExists3(const XString& path);
     uint32_t FileSize(const XString& path);  // 0 from 4 GB on
@@ -85,11 +84,11 @@ public:
     bool GetTempFilename(const XString& directory, const XString& prefix, XString& out);
     Ref<ClsDateTime> GetFileTime(const XString& path, int which);
     Ref<ClsDateTime> GetLastModified(const XString& path);
-    bool SetFileTimes(const XString& path, ClsDateTime& create, ClsDateTime& lastAccess, ClsDateTime& lastModified);
+    bool SetFileTimes(const XString& path, ClsDateTime& created, ClsDateTime& lastAccess, ClsDateTime& lastModified);
     bool SetLastModified(const XString& path, ClsDateTime& time);
     bool SetCurrentDir(const XString& path);
-    bool SymlinkCreate(const XString& target, const XString& link);
-    bool SymlinkTarget(const XString& link, XString& out);
+    bool SymlinkCreate(const XString& targetPath, const XString& linkPath);
+    bool SymlinkTarget(const XString& linkPath, XString& out);
 
 private:
     enum OpenFailure { accessDenied = 1, notFound = 2, general = 3, tooManyOpen = 7 };

@@ -94,7 +94,7 @@ bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partP
     return frame.finish(reassembleFile(partsDir, partPrefix, partExtension, path, frame.log()));
 }
 
-int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& existing,
+int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& value,
                                   const XString& replacement) {
     MethodFrame frame(*this, "ReplaceStrings");
     LogBase& log = frame.log();
@@ -106,7 +106,7 @@ int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, c
         XString name(isWide && data.beginsWith("\xFE\xFF", 2)   ? "utf-16be"
                      : isWide && data.beginsWith("\xFF\xFE", 2) ? "utf-16"
                                                                 : charset.getUtf8());
-        if (!fileText(existing, name, false, from, log))
+        if (!fileText(value, name, false, from, log))
             return (log.LogError("Unable to get str1 in specified charset."), -1);
         if (from.isEmpty()) return (log.LogError("str1 is empty."), -1);
         if (!fileText(replacement, name, false, to, log))

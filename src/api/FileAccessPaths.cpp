@@ -34,11 +34,12 @@ bool ClsFileAccess::TreeDelete(const XString& path) {
     return frame.finish(FileSys::deleteTree(path, frame.log()));
 }
 
-bool ClsFileAccess::FileCopy(const XString& existing, const XString& path, bool failIfExists) {
+bool ClsFileAccess::FileCopy(const XString& existingPath, const XString& newPath, bool failIfExists) {
     MethodFrame frame(*this, "FileCopy");
-    frame.log().LogDataX("FromFile", existing);
-    frame.log().LogDataX("ToFile", path);
-    return FileSys::copyFile(existing, path, failIfExists, frame.log()) || fail(frame.log(), "Failed to copy file");
+    frame.log().LogDataX("FromFile", existingPath);
+    frame.log().LogDataX("ToFile", newPath);
+    return FileSys::copyFile(existingPath, newPath, failIfExists, frame.log()) ||
+           fail(frame.log(), "Failed to copy file");
 }
 
 bool ClsFileAccess::FileDelete(const XString& path) {
@@ -46,9 +47,9 @@ bool ClsFileAccess::FileDelete(const XString& path) {
     return FileSys::deleteFileUtf8(path, frame.log());
 }
 
-bool ClsFileAccess::FileRename(const XString& existing, const XString& path) {
+bool ClsFileAccess::FileRename(const XString& existingPath, const XString& newPath) {
     MethodFrame frame(*this, "FileRename");
-    return FileSys::moveFile(existing, path, frame.log());
+    return FileSys::moveFile(existingPath, newPath, frame.log());
 }
 
 bool ClsFileAccess::FileExists(const XString& path) {
@@ -172,18 +173,18 @@ Ref<ClsDateTime> ClsFileAccess::GetLastModified(const XString& path) {
     return time;
 }
 
-bool ClsFileAccess::SetFileTimes(const XString& path, ClsDateTime& create, ClsDateTime& lastAccess,
+bool ClsFileAccess::SetFileTimes(const XString& path, ClsDateTime& created, ClsDateTime& lastAccess,
                                  ClsDateTime& lastModified) {
     MethodFrame frame(*this, "SetFileTimes");
-    FileTime64 created, accessed, modified;
-    create.toFileTime64(created);
-    lastAccess.toFileTime64(accessed);
+    FileTime64 create, access, modified;
+    created.toFileTime64(create);
+    lastAccess.toFileTime64(access);
     lastModified.toFileTime64(modified);
     frame.log().LogDataX("path", path);
-    created.logTime(frame.log(), "createTime");
-    accessed.logTime(frame.log(), "lastAccessTime");
+    create.logTime(frame.log(), "createTime");
+    access.logTime(frame.log(), "lastAccessTime");
     modified.logTime(frame.log(), "lastModTime");
-    return frame.finish(FileSys::setFileTimes(path, created, accessed, modified, frame.log()));
+    return frame.finish(FileSys::setFileTimes(path, create, access, modified, frame.log()));
 }
 
 bool ClsFileAccess::SetLastModified(const XString& path, ClsDateTime& time) {
@@ -197,20 +198,20 @@ bool ClsFileAccess::SetLastModified(const XString& path, ClsDateTime& time) {
 
 bool ClsFileAccess::SetCurrentDir(const XString& path) { return FileSys::setCurrentDir(path); }
 
-bool ClsFileAccess::SymlinkCreate(const XString& target, const XString& link) {
+bool ClsFileAccess::SymlinkCreate(const XString& targetPath, const XString& linkPath) {
     MethodFrame frame(*this, "SymlinkCreate");
-    return FileSys::createSymlink(target, link, frame.log());
+    return FileSys::createSymlink(targetPath, linkPath, frame.log());
 }
 
-bool ClsFileAccess::SymlinkTarget(const XString& link, XString& out) {
+bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
     MethodFrame frame(*this, "SymlinkTarget");
     LogBase& log = frame.log();
     Shortcut shortcut;
-    int type = typeOf(link, log);
-    if (type == FileSys::symbolicLink) return FileSys::getSymlinkTarget(link, out, log);
-    if (type != windowsShortcut || !shortcut.load(link, log)) {
+    int type = typeOf(linkPath, log);
+    if (type == FileSys::symbolicLink) return FileSys::getSymlinkTarget(linkPath, out, log);
+    if (type != windowsShortcut || !shortcut.load(linkPath, log)) {
         log.LogError("Not a symbolic link");
-        log.LogDataX("linkPath", link);
+        log.LogDataX("linkPath", linkPath);
         return false;
     }
     log.LogDataX("shortcutRelPath", shortcut.relativePath);
