@@ -15,6 +15,9 @@ static constexpr Member members[] = {
     method<&ClsPkcs11::FindCert>("FindCert"),
     method<&ClsPkcs11::GetCert>("GetCert"),
     method<&ClsPkcs11::Initialize>("Initialize"),
+    // User type 1 is the user, 0 the security officer. The PIN is kept until the session ends, for keys that want it
+    // for each signature; where they have one of their own, all go into one text: {"user": "1234", "sign": "5678"}.
+    // After a card was pulled out, call CloseSession and OpenSession first.
     method<&ClsPkcs11::Login>("Login"),
     method<&ClsPkcs11::Logout>("Logout"),
     method<&ClsPkcs11::OpenSession>("OpenSession"),

@@ -1,8 +1,9 @@
 """A card reader of its own for a test: pcscd with a virtual reader, and a card that answers with what it was sent.
 
-Usage: card-reader.py FOLDER ATR. Clients find it by the socket FOLDER/socket. Lines on standard input put the card in or take it
-out; the end of the input ends everything.
+Usage: card-reader.py FOLDER ATR [MODULE]. With a module, its class Card answers instead. Clients find it by the socket FOLDER/socket.
+Lines on standard input put the card in or take it out; the end of the input ends everything.
 """
+import importlib
 import os
 import socket
 import struct
@@ -10,6 +11,14 @@ import sys
 import threading
 
 folder, atr = sys.argv[1], bytes.fromhex(sys.argv[2])
+
+
+class Echo:
+    def answer(self, message):
+        return message + b'\x90\x00'
+
+
+Card = importlib.import_module(sys.argv[3]).Card if len(sys.argv) > 3 else Echo
 
 
 def free_ports():
@@ -55,14 +64,16 @@ def serve(card):
                 raise OSError
             data += part
         return data
+    chip = Card()
     try:
         while True:
             message = read(struct.unpack('>H', read(2))[0])
             if len(message) > 1:
-                answer = message + b'\x90\x00'
+                answer = chip.answer(message)
             elif message == b'\x04':
                 answer = atr
-            else:
+            else:  # power and reset
+                chip = Card()
                 continue
             card.sendall(struct.pack('>H', len(answer)) + answer)
     except OSError:

@@ -1,12 +1,13 @@
 // A PKCS #11 module with one certificate and its key, for what real ones do rarely. MODULE_FAULT names the call that fails,
-// MODULE_CERT the certificate's file.
+// or what a signature is that it calls a success; MODULE_CERT and MODULE_KEY are files.
 #include <p11-kit/pkcs11.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 static CK_OBJECT_HANDLE key = 100;  // another one after each login
-static int user, searching, signing, refused;
+static int started, user, searching, signing, refused;
 static CK_ULONG wanted;
 
 static int faulty(const char* call) {
@@ -15,8 +16,10 @@ static int faulty(const char* call) {
 }
 #define FAIL_IF_FAULTY(call) if (faulty(call)) return CKR_DEVICE_ERROR
 
-static CK_RV Initialize(void* arguments) { return arguments ? CKR_CANT_LOCK : CKR_OK; }
+// It knows no threads, and whoever says that there are some is on his own.
+static CK_RV Initialize(void* arguments) { return arguments ? CKR_GENERAL_ERROR : (started = 1, CKR_OK); }
 static CK_RV GetInfo(CK_INFO* info) {
+    if (!started) return CKR_CRYPTOKI_NOT_INITIALIZED;
     info->cryptokiVersion.major = 2;
     return CKR_OK;
 }
@@ -40,10 +43,12 @@ static CK_RV GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHAN
 }
 static CK_RV OpenSession(CK_SLOT_ID slot, CK_FLAGS flags, void* data, CK_NOTIFY notify, CK_SESSION_HANDLE* session) {
     (void)slot, (void)flags, (void)data, (void)notify;
+    if (!started) return CKR_CRYPTOKI_NOT_INITIALIZED;
     return *session = 0, CKR_OK;  // a number like any other
 }
 static CK_RV CloseSession(CK_SESSION_HANDLE session) { return (void)session, user = searching = signing = 0, CKR_OK; }
 static CK_RV GetSessionInfo(CK_SESSION_HANDLE session, CK_SESSION_INFO* info) {
+    if (faulty("pulled")) return CKR_SESSION_HANDLE_INVALID;
     return (void)session, info->state = user ? CKS_RW_USER_FUNCTIONS : CKS_RW_PUBLIC_SESSION, CKR_OK;
 }
 static CK_RV Login(CK_SESSION_HANDLE session, CK_USER_TYPE type, unsigned char* pin, CK_ULONG size) {
@@ -86,11 +91,25 @@ static CK_RV SignInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJ
     return signing = refused = 1, CKR_OK;
 }
 static CK_RV Sign(CK_SESSION_HANDLE session, unsigned char* data, CK_ULONG size, unsigned char* out, CK_ULONG* room) {
-    (void)session, (void)data, (void)size;
+    (void)session;
     if (!signing) return CKR_OPERATION_NOT_INITIALIZED;
     if (*room < 3000) return *room = 3000, CKR_BUFFER_TOO_SMALL;
     signing = 0;
-    return refused ? CKR_USER_NOT_LOGGED_IN : (memset(out, 'S', 3000), *room = 3000, CKR_OK);
+    if (refused) return CKR_USER_NOT_LOGGED_IN;
+    memset(out, 'S', 3000);
+    if (faulty("no signature")) return *room = 0, CKR_OK;
+    if (faulty("long signature")) return *room = 1 << 30, CKR_OK;
+    if (faulty("wrong signature")) return *room = 256, CKR_OK;
+    char command[1000], result[] = "/tmp/signature-XXXXXX";
+    close(mkstemp(result));
+    snprintf(command, sizeof command, "LD_PRELOAD= openssl pkeyutl -sign -inkey '%s' -out %s", getenv("MODULE_KEY"), result);
+    FILE* file = popen(command, "w");
+    fwrite(data, 1, size, file);
+    pclose(file);
+    file = fopen(result, "rb");
+    *room = fread(out, 1, 3000, file);
+    fclose(file);
+    return remove(result), CKR_OK;
 }
 
 static CK_FUNCTION_LIST functions = {

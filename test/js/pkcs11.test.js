@@ -222,13 +222,13 @@ test('a certificate is loaded from the card by itself, and knows whether its PIN
 test('a failure leaves the session as good as before', () => {
   const library = file('module.so');
   run('cc', '-shared', '-fPIC', '-I/usr/include/p11-kit-1', '-o', library, path.join(__dirname, 'pkcs11-module.c'));
-  process.env.MODULE_CERT = file('01.cer');
+  Object.assign(process.env, { MODULE_CERT: file('01.cer'), MODULE_KEY: file('01.pem') });
   const fault = (name) => (process.env.MODULE_FAULT = name);
   fault('');
   const token = new Pkcs11(), json = new JsonObject();
   token.SharedLibPath = library;
+  ok(token, token.Discover(false, json));  // as the first call
   ok(token, token.Initialize());
-  ok(token, token.Discover(false, json));
   assert.deepEqual(JSON.parse(json.Emit()).slot.map(({ id }) => id), [7, 9]);  // one says that it is unavailable
   fault('many');
   assert.equal(token.Discover(false, json), false);
@@ -247,10 +247,27 @@ test('a failure leaves the session as good as before', () => {
   const cert = find(token, 'privateKey', '');
   assert.match(sign(cert), /Context specific PIN authentication failed\./);
   ok(token, token.Logout() && token.Login(1, '{"user": "good", "sign": "good"}'));
-  assert.deepEqual(sign(cert), Buffer.alloc(3000, 'S'));  // longer than any real one, and by the key's new handle
+  assert.ok(verifies(sign(cert), '01'));  // into a larger buffer, and by the key's new handle
+  for (const name of ['no signature', 'long signature', 'wrong signature']) {
+    fault(name);
+    assert.match(sign(cert), /signed with another key than|CKR_GENERAL_ERROR/, name);
+  }
+  fault('pulled');
+  assert.equal(token.Login(1, 'good'), false);
+  assert.match(token.LastErrorText, /CKR_SESSION_HANDLE_INVALID[^]*Call CloseSession, then OpenSession/);
   fault('other key');  // the only one, but its number tells that it belongs to another certificate
   ok(token, token.FindAllCerts());
   assert.equal(token.FindCert('privateKey', '', new Cert()), false);
+  ok(token, token.CloseSession());
+});
+
+test('one PIN is enough for a key that wants it each time', () => {
+  const token = new Pkcs11();
+  token.SharedLibPath = file('module.so');
+  process.env.MODULE_FAULT = '';
+  ok(token, token.OpenSession(7, true) && token.Login(1, 'good'));
+  const cert = find(token, 'privateKey', '');
+  for (let i = 0; i < 2; i++) assert.ok(verifies(sign(cert), '01'));
   ok(token, token.CloseSession());
 });
 

@@ -7,13 +7,24 @@
 
 #include "crypto/asn1/PemBlocks.h"
 #include "crypto/hash/HashDispatch.h"
+#include "crypto/pk/RsaEngine.h"
 #include "xmldsig/XmlSigner.h"
 
 using namespace quarvel;
 
 namespace {
 
-// A token that plays its part and writes down what it was asked.
+DataBuffer readPem(const char* name) {
+    std::ifstream file(std::string(TEST_DATA "/certificates/") + name);
+    std::stringstream pem;
+    pem << file.rdbuf();
+    LogNull log;
+    PemCoder coder;
+    EXPECT_TRUE(coder.loadPemSb(pem.str(), log));
+    return std::move(coder.der);
+}
+
+// A token with the certificate's key, which writes down what it was asked.
 class Token final : public Pkcs11Session {
 public:
     bool isUserLoggedIn() const override { return loggedIn; }
@@ -28,7 +39,13 @@ public:
         result = loginExpired && logins == 0 ? notLoggedIn : 0;
         if (!loggedIn || result) return false;
         wrapped = settings.asnEncode;
-        return signature.append(data.bytes());
+        _qvPublicKey key;
+        DataBuffer input;
+        LogNull log;
+        return key.loadAnyDer(readPem("client.key"), log) &&
+               (wrapped ? Rsa2::makeDigestInfo(data.bytes(), settings.hashId, input, log)
+                        : input.append(data.bytes())) &&
+               Rsa2::signSslSig(input.bytes(), *key.rsaKey(), signature, log);
     }
     bool loggedIn = false, loginExpired = false, wrapped = false;
     int logins = 0;
@@ -45,13 +62,8 @@ public:
 };
 
 Ref<Certificate> certificateWithPin(TextView pin) {
-    std::ifstream file(TEST_DATA "/certificates/client.pem");
-    std::stringstream pem;
-    pem << file.rdbuf();
     LogNull log;
-    PemCoder coder;
-    EXPECT_TRUE(coder.loadPemSb(pem.str(), log));
-    auto certificate = Certificate::createFromDer(coder.der.bytes(), log);
+    auto certificate = Certificate::createFromDer(readPem("client.pem").bytes(), log);
     certificate->setSmartCardPin(pin);
     return certificate;
 }
@@ -71,7 +83,7 @@ TEST(DeviceSigning, offersAPinOnceAndEndsWhereItIsRefused) {
         const bool right = pin[0] == '1';
         signature.clear();
         EXPECT_EQ(signWithDevice(*certificate, data, signature, {.hashId = HashId::sha256}, log), right);
-        EXPECT_EQ(signature.getSize(), right ? sizeof hash : 0);
+        EXPECT_EQ(signature.getSize(), right ? 256 : 0);
         EXPECT_EQ(card->logins, 1);
         EXPECT_EQ(token->logins, right ? 1 : 0);
         EXPECT_EQ(token->wrapped, right);
@@ -102,10 +114,12 @@ TEST(DeviceSigning, makesXmlSignatures) {
     std::string out, info;
     ASSERT_TRUE(constructSignedInfo("<a/>", settings, info, log));
     ASSERT_TRUE(signXml("<a/>", settings, out, log));
-    // The token gives back what it was asked to sign.
-    DataBuffer hash;
+    DataBuffer hash, expected;
     StringBuffer value;
     doHashToDb(info.data(), info.size(), hash, HashId::sha256);
-    hash.encodeDB("base64", value);
+    _qvPublicKey key;
+    ASSERT_TRUE(key.loadAnyDer(readPem("client.key"), log));
+    ASSERT_TRUE(Rsa2::padAndSignHash(hash.bytes(), *key.rsaKey(), RsaHalf::privateKey, expected, {}, log));
+    expected.encodeDB("base64", value);
     EXPECT_NE(out.find("<ds:SignatureValue>" + std::string(value.view())), out.npos) << out;
 }

@@ -11,30 +11,8 @@ enum class Outcome { signedIt, tryNext, refused };
 
 constexpr int normalUser = 1;
 
-constexpr const char* otherKey = "The device has signed with another key than the certificate's.";
-
-// Cards find keys by the number of a container alone, and somebody may have put another one there.
-bool isByRsaKeyOf(const Certificate& certificate, const DataBuffer& signature, const DataBuffer& hash,
-                  const DeviceSignature& settings, LogBase& log) {
-    _qvPublicKey key;
-    LogNull quiet;
-    if (!certificate.getCertPublicKey(key, quiet) || !key.isRsa()) return true;
-    bool valid = false;
-    if (settings.hashId == HashId::none) {
-        DataBuffer content;
-        valid = Rsa2::rsa_unsign(signature.bytes(), *key.rsaKey(), RsaHalf::publicKey, content, quiet) &&
-                content.equals(hash);
-    } else {
-        const int padding = settings.pss ? RsaPadding::pss : RsaPadding::pkcs1;
-        valid = Rsa2::verifyHash(signature.bytes(), hash.bytes(), *key.rsaKey(), RsaHalf::publicKey, valid,
-                                 {.padding = padding, .hashId = settings.hashId, .mgfHash = settings.hashId}, quiet) &&
-                valid;
-    }
-    return valid || fail(log, otherKey);
-}
-
-Outcome signWithCard(const Certificate& certificate, const Certificate::MinidriverLink& link, const XString& pin,
-                     const DataBuffer& hash, DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
+Outcome signWithCard(const Certificate::MinidriverLink& link, const XString& pin, const DataBuffer& hash,
+                     DataBuffer& signature, const DeviceSignature& settings, LogBase& log) {
     LogContextExitor context(log, settings.cardContext);
     constexpr const char* failure = "Failed to sign using ScMinidriver session.";
     MinidriverSession& card = *link.session;
@@ -54,17 +32,14 @@ Outcome signWithCard(const Certificate& certificate, const Certificate::Minidriv
         return card.scSignData(link.containerIndex, link.keyExchange, hash, signature,
                                {.paddingScheme = settings.pss ? "PSS" : "PKCS", .paddingHash = hashName}, log);
     };
-    const auto check = [&] {
-        return isByRsaKeyOf(certificate, signature, hash, settings, log) ? Outcome::signedIt : Outcome::refused;
-    };
-    if (sign()) return check();
+    if (sign()) return Outcome::signedIt;
     // Others who use the card may have ended the login.
     if (wasLoggedIn && !card.isPinAuthenticated() && !pin.isEmpty()) {
         if (!card.multiPinAuthenticate(pin, log)) {
             log.LogError(failure);
             return Outcome::refused;
         }
-        if (sign()) return check();
+        if (sign()) return Outcome::signedIt;
     }
     log.LogError(failure);
     return Outcome::tryNext;
@@ -114,16 +89,34 @@ Outcome signWithToken(const Certificate::Pkcs11Link& link, const XString& pin, c
     return Outcome::tryNext;
 }
 
-// EC keys are found by a number alone, and a token may have another key under it.
+// Keys are found by a number alone, and a card or token may have another one under it. Some modules report success with
+// whatever stands in the buffer.
 bool isOfCertificate(const DataBuffer& signature, const DataBuffer& hash, const Certificate& certificate,
-                     LogBase& log) {
+                     const DeviceSignature& settings, LogBase& log) {
     _qvPublicKey key;
     LogNull quiet;
     bool valid = true;
-    if (certificate.getCertPublicKey(key, quiet) && key.isEcc())
+    if (!certificate.getCertPublicKey(key, quiet)) return true;
+    if (key.isEcc()) {
         valid = key.eccKey()->eccVerifyHash(signature.bytes(), signature.getSize() / 2, hash.bytes(), valid, quiet) &&
                 valid;
-    return valid || fail(log, otherKey);
+    } else if (key.isRsa()) {
+        const rsa_key& rsa = *key.rsaKey();
+        DataBuffer expected, content;
+        valid = signature.getSize() == size_t(rsa.getModulusBitLen() + 7) / 8;
+        if (settings.pss) {
+            valid = valid &&
+                    Rsa2::verifyRsaPss(signature.bytes(), hash.bytes(), rsa, settings.hashId, settings.hashId, quiet);
+        } else {
+            valid = valid && (settings.hashId == HashId::none
+                                  ? expected.append(hash.bytes())
+                                  : Rsa2::makeDigestInfo(hash.bytes(), settings.hashId, expected, quiet));
+            valid = valid &&
+                    Rsa2::unsignSslSig(signature.bytes(), {}, rsa, RsaPadding::pkcs1, HashId::none, content, quiet) &&
+                    content.equals(expected);
+        }
+    }
+    return valid || fail(log, "The device has signed with another key than the certificate's.");
 }
 
 }  // namespace
@@ -138,11 +131,11 @@ bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, Data
     Outcome outcome = Outcome::tryNext;
     const auto card = certificate.minidriverLink();
     if (card.session && !log.hasOption("NoScMinidriver"))
-        outcome = signWithCard(certificate, card, pin, hash, signature, settings, log);
+        outcome = signWithCard(card, pin, hash, signature, settings, log);
     const auto token = certificate.pkcs11Link();
     if (outcome == Outcome::tryNext && token.session && token.keyHandle && !log.hasOption("NoPkcs11"))
         outcome = signWithToken(token, pin, hash, signature, settings, log);
-    if (outcome == Outcome::signedIt && isOfCertificate(signature, hash, certificate, log)) return true;
+    if (outcome == Outcome::signedIt && isOfCertificate(signature, hash, certificate, settings, log)) return true;
     signature.clear();
     // The key stores of Windows, which would be asked now, do not exist here.
     return outcome == Outcome::tryNext && fail(log, "Failed to sign using CNG/Crypto API.");

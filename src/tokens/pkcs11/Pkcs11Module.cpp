@@ -1,6 +1,7 @@
 #include "tokens/pkcs11/Pkcs11Module.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/LogBase.h"
 
@@ -40,6 +41,14 @@ bool functionNotFound(LogBase& log, TextView name, const XString& path) {
     return false;
 }
 
+// The lock of a library, which may have been loaded by several names.
+std::mutex* lockOf(const CK_FUNCTION_LIST* functions) {
+    static std::mutex guard;
+    static auto& locks = *new std::map<const CK_FUNCTION_LIST*, std::mutex>;
+    std::lock_guard lock(guard);
+    return &locks[functions];
+}
+
 }  // namespace
 
 void logPkcs11Error(CK_RV result, LogBase& log) {
@@ -47,6 +56,8 @@ void logPkcs11Error(CK_RV result, LogBase& log) {
         log.LogData("pkcs11_error_code", name);
     else
         log.LogHex("pkcs11_error_code", uint32_t(result));
+    if (result == CKR_SESSION_HANDLE_INVALID || result == CKR_SESSION_CLOSED)
+        log.LogError("(The session ended when the token was removed. Call CloseSession, then OpenSession.)");
     if (result == CKR_TOKEN_NOT_PRESENT) log.LogError("(There is no smart card in the reader)");
 }
 
@@ -119,42 +130,58 @@ bool Pkcs11Module::findFunctions(LogBase& log) {
     NEEDED(C_Sign)
 #undef NEEDED
     m_functions = list;
+    m_inUse = lockOf(list);
     return true;
+}
+
+// By threads that hold the lock.
+CK_RV Pkcs11Module::start() const {
+    const CK_RV result = m_functions->C_Initialize(nullptr);
+    if (result != CKR_ARGUMENTS_BAD) return result;
+    CK_C_INITIALIZE_ARGS arguments{};  // some want them all the same
+    arguments.flags = CKF_OS_LOCKING_OK;
+    return m_functions->C_Initialize(&arguments);
+}
+
+XString Pkcs11Module::description() const {
+    CK_INFO info{};
+    call(&CK_FUNCTION_LIST::C_GetInfo, &info);
+    return pkcs11Text(info.libraryDescription);
 }
 
 bool Pkcs11Module::initialize(LogBase& log) {
     LogContextExitor context(log, "pkcs11_initialize");
-    CK_C_INITIALIZE_ARGS threads{};
-    threads.flags = CKF_OS_LOCKING_OK;
-    CK_RV result = m_functions->C_Initialize(&threads);
-    if (result == CKR_CANT_LOCK || result == CKR_ARGUMENTS_BAD) result = m_functions->C_Initialize(nullptr);
+    CK_RV result;
+    {
+        std::lock_guard lock(*m_inUse);
+        result = start();
+    }
     if (result != CKR_OK && result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
         return failPkcs11(log, "C_Initialize failed.", result);
     CK_INFO info;
     if (!getInfo(info, log)) return false;
-    m_description = pkcs11Text(info.libraryDescription);
     log.LogDataLong("cryptoki_version", info.cryptokiVersion.major * 100 + info.cryptokiVersion.minor);
     log.LogDataX("manufacturerID", pkcs11Text(info.manufacturerID));
-    log.LogDataX("libraryDescrip", m_description);
+    log.LogDataX("libraryDescrip", pkcs11Text(info.libraryDescription));
     return true;
 }
 
 bool Pkcs11Module::getInfo(CK_INFO& out, LogBase& log) const {
     out = {};
-    const CK_RV result = m_functions->C_GetInfo(&out);
+    const CK_RV result = call(&CK_FUNCTION_LIST::C_GetInfo, &out);
     return result == CKR_OK || failPkcs11(log, "C_GetInfo failed.", result);
 }
 
 bool Pkcs11Module::getSlots(bool onlyWithTokens, size_t max, std::vector<CK_SLOT_ID>& out, LogBase& log) const {
     out.clear();
     CK_ULONG count = 0;
-    CK_RV result = m_functions->C_GetSlotList(onlyWithTokens, nullptr, &count);
+    CK_RV result = call(&CK_FUNCTION_LIST::C_GetSlotList, onlyWithTokens, nullptr, &count);
     if (result != CKR_OK) return failPkcs11(log, "C_GetSlotList failed (1).", result);
     log.LogDataInt64("slotCount", int64_t(count));
     if (count > max) return fail(log, "Too many slots");
     out.resize(max);  // a token may come between the calls
     count = max;
-    result = m_functions->C_GetSlotList(onlyWithTokens, out.data(), &count);
+    result = call(&CK_FUNCTION_LIST::C_GetSlotList, onlyWithTokens, out.data(), &count);
     if (result != CKR_OK) return (out.clear(), failPkcs11(log, "C_GetSlotList failed.", result));
     out.resize(std::min<size_t>(count, max));
     return true;

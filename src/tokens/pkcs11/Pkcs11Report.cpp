@@ -83,7 +83,7 @@ bool Report::writeSlots(bool onlyWithTokens) {
     for (const CK_SLOT_ID slot : slots) {
         LogContextExitor slotContext(m_log, "getSlotInfo");
         CK_SLOT_INFO info{};
-        const CK_RV result = m_module.functions().C_GetSlotInfo(slot, &info);
+        const CK_RV result = m_module.call(&CK_FUNCTION_LIST::C_GetSlotInfo, slot, &info);
         if (result != CKR_OK) return failPkcs11(m_log, "C_GetSlotInfo failed.", result);
         const XString description = pkcs11Text(info.slotDescription);
         if (description.beginsWithUtf8("UNAVAILABLE", false)) continue;
@@ -103,7 +103,7 @@ bool Report::writeSlots(bool onlyWithTokens) {
 
 bool Report::writeToken(CK_SLOT_ID slot) {
     CK_TOKEN_INFO info{};
-    const CK_RV result = m_module.functions().C_GetTokenInfo(slot, &info);
+    const CK_RV result = m_module.call(&CK_FUNCTION_LIST::C_GetTokenInfo, slot, &info);
     if (result != CKR_OK) return failPkcs11(m_log, "C_GetTokenInfo failed.", result);
     text("slot[i].token.label", pkcs11Text(info.label));
     text("slot[i].token.manufacturerID", pkcs11Text(info.manufacturerID));
@@ -133,19 +133,18 @@ bool Report::writeToken(CK_SLOT_ID slot) {
 
 bool Report::writeMechanisms(CK_SLOT_ID slot) {
     LogContextExitor context(m_log, "getMechanisms");
-    const auto& functions = m_module.functions();
     CK_ULONG count = 0;
-    CK_RV result = functions.C_GetMechanismList(slot, nullptr, &count);
+    CK_RV result = m_module.call(&CK_FUNCTION_LIST::C_GetMechanismList, slot, nullptr, &count);
     if (result != CKR_OK) return failPkcs11(m_log, "C_GetMechanismList failed (1).", result);
     if (count > maxMechanisms) return fail(m_log, "Too many mechanisms");
     CK_MECHANISM_TYPE mechanisms[maxMechanisms];
     count = maxMechanisms;
-    result = functions.C_GetMechanismList(slot, mechanisms, &count);
+    result = m_module.call(&CK_FUNCTION_LIST::C_GetMechanismList, slot, mechanisms, &count);
     if (result != CKR_OK) return failPkcs11(m_log, "C_GetMechanismList failed.", result);
     for (size_t i = 0; i < std::min<size_t>(count, maxMechanisms); ++i) {
         if (mechanisms[i] == CKM_RSA_PKCS) {
             CK_MECHANISM_INFO info{};
-            result = functions.C_GetMechanismInfo(slot, CKM_RSA_PKCS, &info);
+            result = m_module.call(&CK_FUNCTION_LIST::C_GetMechanismInfo, slot, CKM_RSA_PKCS, &info);
             if (result == CKR_OK) {
                 number("slot[i].token.rsa.minKeySize", info.ulMinKeySize);
                 number("slot[i].token.rsa.maxKeySize", info.ulMaxKeySize);

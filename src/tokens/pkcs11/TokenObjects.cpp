@@ -27,13 +27,12 @@ bool TokenSession::Wanted::operator==(const Wanted& other) const {
 
 bool TokenSession::findObjects(std::span<CK_ATTRIBUTE> pattern, std::vector<CK_OBJECT_HANDLE>& out, LogBase& log) {
     out.clear();
-    const auto& functions = m_module->functions();
-    CK_RV result = functions.C_FindObjectsInit(m_session, pattern.data(), pattern.size());
+    CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_FindObjectsInit, m_session, pattern.data(), pattern.size());
     if (result != CKR_OK) return failPkcs11(log, "C_FindObjectsInit failed.", result);
     out.resize(maxObjects);
     CK_ULONG count = 0;
-    result = functions.C_FindObjects(m_session, out.data(), maxObjects, &count);
-    const CK_RV finalResult = functions.C_FindObjectsFinal(m_session);
+    result = m_module->call(&CK_FUNCTION_LIST::C_FindObjects, m_session, out.data(), maxObjects, &count);
+    const CK_RV finalResult = m_module->call(&CK_FUNCTION_LIST::C_FindObjectsFinal, m_session);
     out.resize(result == CKR_OK ? std::min<size_t>(count, maxObjects) : 0);
     if (result != CKR_OK) return failPkcs11(log, "C_FindObjects failed.", result);
     return finalResult == CKR_OK || failPkcs11(log, "C_FindObjectsFinal failed.", finalResult);
@@ -43,7 +42,9 @@ bool TokenSession::findObjects(std::span<CK_ATTRIBUTE> pattern, std::vector<CK_O
 CK_RV TokenSession::getAttribute(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, DataBuffer& out) const {
     out.clear();
     CK_ATTRIBUTE attribute{type, nullptr, 0};
-    const auto read = [&] { return m_module->functions().C_GetAttributeValue(m_session, object, &attribute, 1); };
+    const auto read = [&] {
+        return m_module->call(&CK_FUNCTION_LIST::C_GetAttributeValue, m_session, object, &attribute, 1);
+    };
     CK_RV result = read();
     if (result != CKR_OK) return result;
     const size_t size = attribute.ulValueLen;

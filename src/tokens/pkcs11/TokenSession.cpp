@@ -12,6 +12,14 @@ namespace {
 
 std::atomic<uint64_t> loginsOfProcess{1};
 
+// Whether the token has ended a session by itself, as when it's pulled out.
+bool isGone(CK_RV result) {
+    return result == CKR_SESSION_HANDLE_INVALID || result == CKR_SESSION_CLOSED || result == CKR_DEVICE_REMOVED ||
+           result == CKR_TOKEN_NOT_PRESENT;
+}
+
+bool isRefusedPin(CK_RV result) { return result >= CKR_PIN_INCORRECT && result <= CKR_PIN_LOCKED; }
+
 }  // namespace
 
 uint64_t TokenSession::loginCount() { return loginsOfProcess; }
@@ -31,8 +39,10 @@ Ref<TokenSession> TokenSession::open(Ref<Pkcs11Module> module, int slotId, bool 
 
     auto session = makeRef<TokenSession>();
     const CK_FLAGS flags = CKF_SERIAL_SESSION | (readWrite ? CKF_RW_SESSION : 0);
-    const CK_RV result = module->functions().C_OpenSession(slot, flags, nullptr, nullptr, &session->m_session);
+    const CK_RV result =
+        module->call(&CK_FUNCTION_LIST::C_OpenSession, slot, flags, nullptr, nullptr, &session->m_session);
     if (result != CKR_OK) return (failPkcs11(log, "C_OpenSession failed.", result), nullptr);
+    session->m_wantsPinAfterStart = module->description().beginsWithUtf8("Portugal eID", false);
     session->m_module = std::move(module);
     session->m_open = true;
     return session;
@@ -55,11 +65,8 @@ bool TokenSession::close(LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "closePkcs11Session");
     if (!isOpen(log)) return false;
-    const CK_RV result = m_module->functions().C_CloseSession(m_session);
-    // One that the token has ended by itself is closed.
-    const bool gone = result == CKR_SESSION_HANDLE_INVALID || result == CKR_SESSION_CLOSED ||
-                      result == CKR_DEVICE_REMOVED || result == CKR_TOKEN_NOT_PRESENT;
-    if (!note(result) && !gone) return failPkcs11(log, "C_CloseSession failed.", result);
+    const CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_CloseSession, m_session);
+    if (!note(result) && !isGone(result)) return failPkcs11(log, "C_CloseSession failed.", result);
     m_open = m_userLoggedIn = m_officerLoggedIn = false;
     // Certificates may hold the session for long.
     m_userPin.secureClear();
@@ -74,10 +81,11 @@ bool TokenSession::pkcs11Login(int userType, TextView pin, bool force, LogBase& 
     if (userType < 0) userType = normalUser;
     if (!isOpen(log)) return false;
     if (m_userLoggedIn || m_officerLoggedIn) {
-        // Another session may have ended it.
         CK_SESSION_INFO info{};
-        if (m_module->functions().C_GetSessionInfo(m_session, &info) == CKR_OK &&
-            (info.state == CKS_RO_PUBLIC_SESSION || info.state == CKS_RW_PUBLIC_SESSION))
+        const CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_GetSessionInfo, m_session, &info);
+        if (isGone(result)) return failPkcs11(log, "The PKCS11 session has ended.", result);
+        // Another session may have ended the login.
+        if (result == CKR_OK && (info.state == CKS_RO_PUBLIC_SESSION || info.state == CKS_RW_PUBLIC_SESSION))
             m_userLoggedIn = m_officerLoggedIn = false;
     }
     if (!force && userType == normalUser && m_userLoggedIn)
@@ -95,7 +103,7 @@ bool TokenSession::pkcs11Login(int userType, TextView pin, bool force, LogBase& 
         if (userType > contextSpecific) userType = normalUser;
         bool alreadyLoggedIn = false;
         if (!login(userType, pin, alreadyLoggedIn, log)) return false;
-        if (userType == normalUser && !alreadyLoggedIn) m_userPin.setFromUtf8(pin);
+        if (userType == normalUser && (!alreadyLoggedIn || m_userPin.isEmpty())) m_userPin.setFromUtf8(pin);
     }
     if (userType == normalUser) m_userLoggedIn = true;
     if (userType == securityOfficer) m_officerLoggedIn = true;
@@ -105,8 +113,10 @@ bool TokenSession::pkcs11Login(int userType, TextView pin, bool force, LogBase& 
 bool TokenSession::login(int userType, TextView pin, bool& alreadyLoggedIn, LogBase& log) {
     log.LogDataLong("userType", userType);
     auto* bytes = reinterpret_cast<unsigned char*>(const_cast<char*>(pin.data()));  // the module only reads them
-    const CK_RV result = m_module->functions().C_Login(m_session, CK_USER_TYPE(userType), bytes, pin.size());
+    const CK_RV result =
+        m_module->call(&CK_FUNCTION_LIST::C_Login, m_session, CK_USER_TYPE(userType), bytes, pin.size());
     alreadyLoggedIn = result == CKR_USER_ALREADY_LOGGED_IN;
+    if (isRefusedPin(result)) m_userPin.secureClear();  // a few wrong ones block a card
     if (!note(result) && !alreadyLoggedIn) return failPkcs11(log, "C_Login failed.", result);
     if (alreadyLoggedIn)
         log.LogError("C_Login -- already logged in.");  // the token has not looked at the PIN
@@ -134,7 +144,7 @@ bool TokenSession::loginRoles(int userType, TextView pins, bool& isJson, LogBase
         if (type != std::min<int>(userType, contextSpecific)) continue;
         bool alreadyLoggedIn = false;
         if (!login(type, pin, alreadyLoggedIn, log)) return false;
-        if (type == normalUser && !alreadyLoggedIn) m_userPin.copyFromX(pin);
+        if (type == normalUser && (!alreadyLoggedIn || m_userPin.isEmpty())) m_userPin.copyFromX(pin);
         if (!alreadyLoggedIn) log.LogInfo("PIN authentication succeeded for the role.");
     }
     return true;
@@ -145,7 +155,7 @@ bool TokenSession::pkcs11Logout(LogBase& log) {
     LogContextExitor context(log, "pkcs11Logout");
     if (!isOpen(log)) return false;
     if (!m_userLoggedIn && !m_officerLoggedIn) return fail(log, "Not logged in.");
-    const CK_RV result = m_module->functions().C_Logout(m_session);
+    const CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_Logout, m_session);
     if (!note(result)) return failPkcs11(log, "C_Logout failed.", result);
     m_userLoggedIn = m_officerLoggedIn = false;
     ++loginsOfProcess;
@@ -213,16 +223,24 @@ bool TokenSession::pkcs11_sign(uint64_t keyNumber, const DataBuffer& data, DataB
     CritSecExitor lock(this);
     if (!isOpen(log)) return false;
     if (!keyNumber || keyNumber > m_wanted.size()) return fail(log, "No PKCS11 private key handle.");
-    if (!beginSignature(m_wanted[keyNumber - 1], mechanism, log)) return false;
-    const bool allowed = loginForSignature(log);
-
-    const auto& functions = m_module->functions();
-    CK_ULONG size = usualSignatureSize;
-    // This also ends a signature that nobody allowed.
-    CK_RV result = functions.C_Sign(m_session, input.getData(), input.getSize(), signature.getAppendPtr(size), &size);
-    if (result == CKR_BUFFER_TOO_SMALL && size > usualSignatureSize && size <= 16 * usualSignatureSize)
-        result = functions.C_Sign(m_session, input.getData(), input.getSize(), signature.getAppendPtr(size), &size);
-    if (!allowed) return false;
+    Wanted& key = m_wanted[keyNumber - 1];
+    CK_RV result = CKR_OK;
+    const auto sign = [&] {
+        if (!beginSignature(key, mechanism, log)) return false;
+        const bool allowed = loginForSignature(key.wantsPin, log);
+        result = finishSignature(input, signature);  // this also ends one that nobody allowed
+        key.wantsPin = key.wantsPin && allowed;
+        return allowed;
+    };
+    if (!sign()) return false;
+    if (result == CKR_USER_NOT_LOGGED_IN && !key.wantsPin && m_contextPin.isEmpty()) {
+        // A key that wants the PIN for each signature says so only now, and the module may have ended the login.
+        log.LogInfo("The key may want its PIN for each signature.");
+        const XBurnAfterUsing pin(m_userPin);
+        bool alreadyLoggedIn = false;
+        key.wantsPin = !pin.isEmpty();
+        if (key.wantsPin && !(login(normalUser, pin, alreadyLoggedIn, log) && sign())) return false;
+    }
     if (!note(result)) {
         failPkcs11(log, "C_Sign failed.", result);
         if (result == CKR_FUNCTION_FAILED && settings.hashId != HashId::sha1) {
@@ -232,9 +250,24 @@ bool TokenSession::pkcs11_sign(uint64_t keyNumber, const DataBuffer& data, DataB
         }
         return false;
     }
-    signature.addToSize(size);
-    log.LogDataInt64("sigSize", int64_t(size));
+    log.LogDataInt64("sigSize", int64_t(signature.getSize()));
     return true;
+}
+
+CK_RV TokenSession::finishSignature(DataBuffer& input, DataBuffer& signature) {
+    const auto sign = [&](CK_ULONG room, CK_ULONG& size) {
+        size = room;
+        const CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_Sign, m_session, input.getData(), input.getSize(),
+                                            signature.getAppendPtr(room), &size);
+        return result == CKR_OK && size > room ? CKR_GENERAL_ERROR : result;
+    };
+    signature.clear();
+    CK_ULONG size = 0;
+    CK_RV result = sign(usualSignatureSize, size);
+    if (result == CKR_BUFFER_TOO_SMALL && size > usualSignatureSize && size <= 16 * usualSignatureSize)
+        result = sign(size, size);
+    if (result == CKR_OK) signature.addToSize(size);
+    return result;
 }
 
 bool TokenSession::beginSignature(const Wanted& key, CK_MECHANISM& mechanism, LogBase& log) {
@@ -244,7 +277,7 @@ bool TokenSession::beginSignature(const Wanted& key, CK_MECHANISM& mechanism, Lo
             note(CKR_USER_NOT_LOGGED_IN);  // then nobody sees a private key
             return fail(log, "The token shows no such private key now.");
         }
-        const CK_RV result = m_module->functions().C_SignInit(m_session, &mechanism, handle);
+        const CK_RV result = m_module->call(&CK_FUNCTION_LIST::C_SignInit, m_session, &mechanism, handle);
         if (note(result)) return true;
         const bool isDead = result == CKR_OBJECT_HANDLE_INVALID || result == CKR_KEY_HANDLE_INVALID;
         if (!isDead || attempt == 2) {
@@ -256,14 +289,14 @@ bool TokenSession::beginSignature(const Wanted& key, CK_MECHANISM& mechanism, Lo
 }
 
 // Some tokens want a PIN for each signature, after it has begun.
-bool TokenSession::loginForSignature(LogBase& log) {
-    if (m_module->description().beginsWithUtf8("Portugal eID", false) && !m_userPin.isEmpty()) {
+bool TokenSession::loginForSignature(bool wantsPin, LogBase& log) {
+    if (m_wantsPinAfterStart && !m_userPin.isEmpty()) {
         log.LogInfo("PIN authenticating after the signing operation has been initialized...");
         const XBurnAfterUsing pin(m_userPin);
         if (!pkcs11Login(normalUser, pin, true, log)) log.LogError("Context specific user PIN authentication failed.");
-    } else if (!m_contextPin.isEmpty()) {
+    } else if (!m_contextPin.isEmpty() || wantsPin) {
         LogContextExitor context(log, "contextSpecificPinAuth");
-        const XBurnAfterUsing pin(m_contextPin);
+        const XBurnAfterUsing pin(m_contextPin.isEmpty() ? m_userPin : m_contextPin);
         if (!pkcs11Login(contextSpecific, pin, true, log))
             return fail(log, "Context specific PIN authentication failed.");
     }

@@ -51,6 +51,7 @@ private:
         CK_KEY_TYPE type = 0;
         DataBuffer id, subject, modulus;
         bool onlyCertificate = false;
+        bool wantsPin = false;  // for each signature, as it turned out
         bool operator==(const Wanted& other) const;
     };
 
@@ -66,11 +67,13 @@ private:
     uint64_t keyNumberOf(const Certificate& certificate, const DataBuffer& id, bool onlyCertificate, int& keyType,
                          int& keyBits, LogBase& log);
     bool beginSignature(const Wanted& key, CK_MECHANISM& mechanism, LogBase& log);
-    bool loginForSignature(LogBase& log);
+    bool loginForSignature(bool wantsPin, LogBase& log);
+    CK_RV finishSignature(DataBuffer& input, DataBuffer& signature);  // replaces it
 
     Ref<Pkcs11Module> m_module;
     CK_SESSION_HANDLE m_session = 0;
     bool m_open = false;
+    bool m_wantsPinAfterStart = false;  // of a signature
     std::atomic<bool> m_userLoggedIn{false}, m_officerLoggedIn{false};
     std::atomic<uint32_t> m_lastResult{0};
     XBurnAfterUsing m_userPin, m_contextPin;
