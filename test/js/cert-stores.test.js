@@ -41,6 +41,11 @@ test('stores keep certificates, and no keys', () => {
     assert.deepEqual(names(store), ['Test Client', 'localhost'], kind);
     ok(store, store.FindCert('SubjectCN', 'Test Client', found));
     assert.equal(found.HasPrivateKey(), false);
+    ok(found, found.SetPrivateKey(client.ExportPrivateKey()));
+    found.SmartCardPin = '1234';
+    const another = new Cert();  // what one sets, the next one doesn't get
+    ok(store, store.GetCert(0, another));
+    assert.deepEqual([another.HasPrivateKey(), another.SmartCardPin], [false, '']);
     assert.equal(store.FindCert('SubjectCN', 'Nobody', found), false);
     ok(store, store.RemoveCert(server));
     assert.equal(store.RemoveCert(server), false);
@@ -98,6 +103,16 @@ test('what may not be changed stays as it is', () => {
   fs.writeFileSync(file, read('client.pem') + '-----BEGIN X509 CRL-----\nMAA=\n-----END X509 CRL-----\n');
   assert.equal(open.OpenFileStore(file), null);
   assert.match(open.LastErrorText, /more than certificates/);
+  fs.writeFileSync(path.join(folder, 'ca.cnf'), `[ca]\ndefault_ca=x\n[x]\ndatabase=${folder}/index\ndefault_md=sha256\ndefault_crl_days=9\n`);
+  fs.writeFileSync(path.join(folder, 'index'), '');
+  const openssl = (...args) => execFileSync('openssl', args, { cwd: folder, env: { ...process.env, LD_PRELOAD: '' }, stdio: 'ignore' });
+  openssl('ca', '-config', 'ca.cnf', '-gencrl', '-cert', certificate('unknown.pem'), '-keyfile', certificate('unknown.key'), '-out', 'crl.pem');
+  for (const [list, success] of [[['-in', 'crl.pem'], false], [['-nocrl'], true]]) {
+    openssl('crl2pkcs7', ...list, '-certfile', certificate('client.pem'), '-outform', 'DER', '-out', 'a.p7b');
+    assert.equal(open.OpenFileStore(path.join(folder, 'a.p7b')) !== null, success, open.LastErrorText);
+  }
+  assert.equal(open.OpenFileStore(''), null);
+  assert.match(open.LastErrorText, /The store has no path\./);
 
   const none = new CertStore();
   assert.deepEqual([none.NumCerts, none.GetCert(0, new Cert()), none.AddCert(client)], [0, false, false]);

@@ -87,6 +87,18 @@ test('time stamps are asked for and checked', (t) => {
   let [shown, status] = answer('SHA-256', digest, '1.2.4', true, true);
   assert.match(shown, /Hash Algorithm: sha256[^]*Policy OID: 1\.2\.4\s+Nonce: 0x\w{24}\s+Certificate required: yes/);
   assert.deepEqual([status, http.LastJsonData().StringOf('timestampReply.pkiStatus.meaning')], [0, 'granted']);
+  // Who signs the same time with an ordinary certificate dates back as he likes.
+  openssl(dir, 'ts -reply -in reply -token_out -out token');
+  openssl(dir, 'cms -verify -noverify -inform DER -in token -out info');
+  openssl(dir, 'req -x509 -newkey rsa:2048 -nodes -subj /CN=ann -keyout ann.key -out ann.pem');
+  for (const [signer, expected] of [['tsa', 0], ['ann', -2]]) {
+    openssl(dir, `cms -sign -binary -nodetach -in info -econtent_type 1.2.840.113549.1.9.16.1.4 -signer ${signer}.pem -inkey ${signer}.key -outform DER -out own`);
+    const token = fs.readFileSync(path.join(dir, 'own')), size = Buffer.alloc(2);
+    size.writeUInt16BE(token.length + 5);
+    const own = new BinData();
+    own.AppendBinary(Buffer.concat([Buffer.from('3082', 'hex'), size, Buffer.from('3003020100', 'hex'), token]));
+    assert.equal(http.VerifyTimestampReply(own, new Cert()), expected, http.LastErrorText);
+  }
   const changed = reply.GetBinary();
   changed[changed.length - 9] ^= 1;
   reply.LoadBinary(changed);

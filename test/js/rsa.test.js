@@ -105,6 +105,10 @@ test('signatures are checked by the host, and the other way round', () => {
   const rsa = rsaWith({}), signature = rsa.SignBytes(message, 'sha256');
   assert.ok(rsa.VerifyBytes(message, 'sha1', signature));
   assert.match(rsa.LastErrorText, /Discovered the needed hash[\s\S]*SHA-256/);
+  for (const weak of ['md5', 'sha1']) {
+    const old = rsa.SignBytes(message, weak);
+    assert.deepEqual([rsa.VerifyBytes(message, 'sha256', old), rsa.VerifyBytes(message, weak, old)], [false, true], weak);
+  }
   // It is no signature of the message's digest.
   assert.ok(!rsa.VerifyBytes(crypto.createHash('sha256').update(message).digest(), 'sha256', signature));
   rsa.LittleEndian = true;

@@ -66,6 +66,7 @@ test('a program talks to a card', async () => {
   ok(scard, scard.TransmitHex('T0', '00A4040000', answer, 300));
   assert.equal(answer.GetEncoded('hex'), '00A40400009000');
   ok(scard, scard.EndTransaction('leave'));
+  for (const text of ['00A404000', '00A40400XY']) assert.equal(scard.TransmitHex('T0', text, answer, 300), false);
   assert.equal(scard.TransmitHex('T0', '00A4040000', answer, 3), false);
   assert.equal(scard.ScardError, 'SCARD_E_INSUFFICIENT_BUFFER');
   assert.equal(scard.GetAttrib('VENDOR_NAME', answer), false);
@@ -118,6 +119,12 @@ test('a wait for a change is heard, cancelled and ended', async () => {
   const scard = established();
   assert.equal((await change(scard, 100)).success, false);
   assert.equal(scard.ScardError, 'SCARD_E_TIMEOUT');
+
+  let asked = 0;
+  scard.AbortCheck = () => ++asked === 2;
+  assert.equal(scard.GetStatusChange(3000, names, new JsonObject()), false);
+  assert.deepEqual([scard.ScardError, asked], ['SCARD_E_CANCELLED', 2]);
+  scard.AbortCheck = () => {};
 
   const cancelled = change(scard, 0);
   while (!scard.GetStatusChangeCancel()) await new Promise(setImmediate);

@@ -126,8 +126,9 @@ bool rsaVerifyData(const DataBuffer& data, const DataBuffer& signature, TextView
     const int named = hashNameToIdLenient(hashName);
     if (log.isVerbose()) log.LogDataLong("hashAlg", named);
     if (verifyData(data, signature, named, key, settings, log)) return true;
-    // Not without one: a signature of a text would then be one of the text's digest, too.
-    for (int hashId : {HashId::sha256, HashId::sha1, HashId::sha512, HashId::sha384, HashId::md5}) {
+    // Not without one: a signature of a text would then be one of the text's digest, too. And not by those of which
+    // others can make texts with the same digest: who wants them names them.
+    for (int hashId : {HashId::sha256, HashId::sha512, HashId::sha384}) {
         LogNull quiet;
         if (hashId == named || !verifyData(data, signature, hashId, key, settings, quiet)) continue;
         StringBuffer name;

@@ -35,14 +35,14 @@ bool ClsCertStore::GetCert(int index, ClsCert& cert) {
     if (!hasStore(frame.log())) return frame.finish(false);
     if (index < 0 || index >= m_numCerts)
         return frame.finish(fail(frame.log(), "There is no certificate at this index."));
-    return frame.finish(cert.injectCert(m_store->certificates()[size_t(index)], frame.log()));
+    return frame.finish(cert.injectCert(m_store->certificates()[size_t(index)]->copy(frame.log()), frame.log()));
 }
 
 bool ClsCertStore::FindCert(const XString& certPart, const XString& partValue, ClsCert& cert) {
     MethodFrame frame(*this, "FindCert");
     if (!hasStore(frame.log())) return frame.finish(false);
-    return frame.finish(
-        cert.injectCert(findCert(m_store->certificates(), certPart, partValue, frame.log()), frame.log()));
+    const auto found = findCert(m_store->certificates(), certPart, partValue, frame.log());
+    return frame.finish(cert.injectCert(found ? found->copy(frame.log()) : nullptr, frame.log()));
 }
 
 template <class Change>

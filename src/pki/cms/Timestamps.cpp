@@ -105,6 +105,16 @@ bool isSignedBy(const Pkcs7& token, const Certificate& authority, LogBase& log) 
     return fail(log, "The timestamp token was not signed by the given authority.");
 }
 
+// By any authority, then, but by one: who signs with a certificate for other purposes could date back as he likes.
+bool isSignedByAuthority(const Pkcs7& token, LogBase& log) {
+    for (int i = 0; i < token.getNumSignerCerts(); ++i) {
+        const auto signer = token.getSignerCert(i);
+        if (!signer || !signer->x509()->hasExtendedKeyUsage(timeStampingOid))
+            return fail(log, "The certificate that signed the timestamp token is not for time stamps.");
+    }
+    return token.getNumSignerCerts() > 0;
+}
+
 int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certificate* authority, LogBase& log) {
     Pkcs7 token;
     if (!token.loadPkcs7Der(der, Pkcs7::signedDataType, &store, log)) {
@@ -113,7 +123,7 @@ int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certifica
     }
     DataBuffer info;
     if (!token.verifyOpaqueSignature(info, _clsCades(), _qvIoParams(), log) ||
-        (authority && !isSignedBy(token, *authority, log))) {
+        !(authority ? isSignedBy(token, *authority, log) : isSignedByAuthority(token, log))) {
         if (token.getNumSignerCerts() == 0)
             log.LogError("The time-stamp authority's certificate is missing: ask for it by requestTsaCert.");
         log.LogError("Timestamp token verification failed.");
@@ -131,7 +141,7 @@ int readSignedReply(const DataBuffer& reply, SystemCerts& store, const Certifica
     DataBuffer contents;
     if (!message.loadPkcs7Der(reply, Pkcs7::signedDataType, &store, log) ||
         !message.verifyOpaqueSignature(contents, _clsCades(), _qvIoParams(), log) ||
-        (authority && !isSignedBy(message, *authority, log))) {
+        !(authority ? isSignedBy(message, *authority, log) : isSignedByAuthority(message, log))) {
         log.LogError("Unexpected ASN.1");
         return TimestampStatus::unreadable;
     }
@@ -244,7 +254,7 @@ public:
         if (!token.signedData()) return fail(m_log, "The timestamp token is not a CMS SignedData.");
         const bool isSigned = token.verifyOpaqueSignature(content, m_options, _qvIoParams(), m_log);
         m_log.updateLastJsonBool(m_path + "timestampSignatureVerified", isSigned);
-        const bool valid = isSigned && checkInfo(content, signature);
+        const bool valid = isSigned && checkInfo(content, signature) && isSignedByAuthority(token, m_log);
         m_log.LogDataBool("timestampTokenValidated", valid);
         return valid;
     }

@@ -15,6 +15,18 @@ Ref<Certificate> Certificate::createFromX509(Ref<const QuarvelX509> x509) {
     return x509 ? Ref<Certificate>::adopt(new Certificate(std::move(x509))) : nullptr;
 }
 
+Ref<Certificate> Certificate::copy(LogBase& log) const {
+    auto copy = createFromX509(m_x509);
+    CritSecExitor lock(*this);
+    if (!m_privateKey.isEmpty()) copy->m_privateKey.copyFromPublicKey(m_privateKey, log);
+    copy->m_attributes.copyFrom(m_attributes);
+    copy->m_token = m_token;
+    copy->m_card = m_card;
+    copy->m_pin.copyFromX(m_pin);
+    copy->m_noDialog = m_noDialog;
+    return copy;
+}
+
 void Certificate::toPem(StringBuffer& out) const { writePemBlock("CERTIFICATE", m_x509->der(), out); }
 
 void Certificate::getSha1ThumbprintHex(XString& out, LogBase&) const {

@@ -20,6 +20,8 @@ public:
     bool getDer(DataBuffer& out) const { return (m_x509->getCertDer(out), true); }
     size_t getDerSize() const { return m_x509->der().size(); }
     void toPem(StringBuffer& out) const;  // appends
+    // With all that is known of this one: what others set there stays with them.
+    Ref<Certificate> copy(LogBase& log) const;
     void getSha1ThumbprintHex(XString& out, LogBase& log) const;
 
     // Names, with those of their attributes or as values alone, and single attributes ("CN", "2.5.4.97")

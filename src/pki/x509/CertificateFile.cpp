@@ -12,7 +12,7 @@ namespace quarvel {
 namespace {
 
 // The certificates of a CMS message, signed or not; anything else has none.
-bool readPkcs7(DerReader contentInfo, std::vector<Ref<Certificate>>& out, LogBase& log) {
+bool readPkcs7(DerReader contentInfo, std::vector<Ref<Certificate>>& out, bool& hasOthers, LogBase& log) {
     DerReader tagged, signedData, certificates;
     DerElement type, skipped, certificate;
     StringBuffer oid;
@@ -23,7 +23,8 @@ bool readPkcs7(DerReader contentInfo, std::vector<Ref<Certificate>>& out, LogBas
     // Version, digests and content stand in front.
     for (int i = 0; i < 3; ++i)
         if (!signedData.next(skipped)) return false;
-    if (!signedData.enter(DerTag::contextConstructed(0), certificates)) return true;
+    signedData.enter(DerTag::contextConstructed(0), certificates);
+    while (signedData.next(skipped)) hasOthers = hasOthers || !skipped.content.empty();  // revoked ones, and signers
     while (certificates.next(certificate)) {
         if (certificate.tag != DerTag::sequence) continue;  // forms of old that nobody uses
         auto read = Certificate::createFromDer(certificate.whole, log);
@@ -40,7 +41,7 @@ bool hasPemMarker(TextView text) { return text.view().find("-----BEGIN ") != std
 bool CertificateFile::addDer(std::span<const uint8_t> der, LogBase& log) {
     DerReader parts;
     if (DerReader(der).enter(DerTag::sequence, parts) && parts.peek() == DerTag::oid)
-        return readPkcs7(parts, certificates, log) || fail(log, "This is no list of certificates.");
+        return readPkcs7(parts, certificates, hasOthers, log) || fail(log, "This is no list of certificates.");
     auto certificate = Certificate::createFromDer(der, log);
     if (!certificate) return false;
     certificates.push_back(std::move(certificate));
@@ -56,7 +57,7 @@ bool CertificateFile::addPemBlock(const PemCoder& pem, TextView password, LogBas
             certificates.back()->bagAttributes().setBagAttributes(pem.before.view().substr(attributes), log);
         return true;
     }
-    if (!pem.label.endsWith("PRIVATE KEY")) return true;
+    if (!pem.label.endsWith("PRIVATE KEY")) return hasOthers = true;
     auto key = std::make_unique<UnshroudedKey2>();
     if (!key->key.loadPemBlock(pem, password, log)) return password.isNone();
     keys.push_back(std::move(key));
@@ -78,6 +79,7 @@ bool CertificateFile::loadPem(TextView text, TextView password, LogBase& log) {
     LogContextExitor context(log, "loadPem");
     certificates.clear();
     keys.clear();
+    hasOthers = false;
     PemCoder pem(text);
     while (pem.next(log))
         if (!addPemBlock(pem, password, log)) return false;
@@ -92,6 +94,7 @@ bool CertificateFile::load(const DataBuffer& bytes, TextView password, LogBase& 
     if (hasPemMarker(bytes.text())) return loadPem(bytes.text(), password, log);
     certificates.clear();
     keys.clear();
+    hasOthers = false;
     if (bytes.firstByte() == DerTag::sequence) return addDer(bytes.bytes(), log);
     DataBuffer der;
     if (!der.appendEncoded(bytes.text(), "base64") || der.isEmpty())

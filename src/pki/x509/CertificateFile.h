@@ -13,6 +13,7 @@ class CertificateFile {
 public:
     std::vector<Ref<Certificate>> certificates;
     std::vector<std::unique_ptr<UnshroudedKey2>> keys;
+    bool hasOthers = false;  // besides them, such as a list of revoked certificates
 
     // These replace the content, and fail where anything of it cannot be read. With no password at all, a null text,
     // keys that need one are left out.

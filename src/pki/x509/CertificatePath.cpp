@@ -20,6 +20,14 @@ bool allowsNames(const Certificate& issuer, List::const_iterator first, List::co
     });
 }
 
+// An authority may say how many others stand below it, not counting those that it renewed itself. The path begins with
+// the certificate that all is about.
+bool allowsLength(const Certificate& issuer, List::const_iterator first, List::const_iterator last) {
+    const int allowed = issuer.x509()->pathLength();
+    return allowed < 0 || first == last ||
+           std::count_if(first + 1, last, [](auto& each) { return !each->isIssuerSelf(); }) <= allowed;
+}
+
 // Looks for a way from a certificate to a root. Authorities that renew or cross-sign their certificates leave several
 // ways, of which some end nowhere.
 class PathFinder {
@@ -33,7 +41,8 @@ public:
         for (const auto& issuer : m_store.issuerCandidates(*path.back()->x509(), m_log)) {
             if (m_checksLeft == 0 || path.size() >= maxLength) break;
             const bool known = std::ranges::any_of(path, [&](auto& each) { return isSameKeyHolder(*each, *issuer); });
-            if (known || !allowsPath(*issuer, path) || !hasIssued(*issuer, *path.back()) ||
+            if (known || issuer->x509()->hasUnknownCriticalExtension() ||
+                !allowsLength(*issuer, path.begin(), path.end()) || !hasIssued(*issuer, *path.back()) ||
                 !allowsNames(*issuer, path.begin(), path.end(), m_namesWork))
                 continue;
             List next = path;
@@ -53,13 +62,6 @@ private:
     static bool isSameKeyHolder(const Certificate& a, const Certificate& b) {
         return std::ranges::equal(a.x509()->subjectPublicKeyInfo(), b.x509()->subjectPublicKeyInfo()) &&
                sameName(a.x509()->subject(), b.x509()->subject());
-    }
-    // An authority may say how many others stand below it, not counting those that it renewed itself.
-    static bool allowsPath(const Certificate& issuer, const List& path) {
-        const int allowed = issuer.x509()->pathLength();
-        const auto below =
-            std::count_if(path.begin() + 1, path.end(), [](auto& each) { return !each->isIssuerSelf(); });
-        return (allowed < 0 || below <= allowed) && !issuer.x509()->hasUnknownCriticalExtension();
     }
     bool hasIssued(const Certificate& issuer, const Certificate& certificate) {
         LogNull quiet;
@@ -126,14 +128,17 @@ bool verifyCertChain(const List& chain, ExpiredLinks expired, LogBase& log) {
         const bool isLast = i + 1 == chain.size();
         if (isLast && !x509.isSelfSigned()) {
             log.LogInfo("The chain does not reach a root, so the signature of its last certificate is not checked.");
-            break;
+        } else {
+            const QuarvelX509& issuer = isLast ? x509 : *chain[i + 1]->x509();
+            if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isSelfSigned())))
+                return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
+            if (!x509.verifyCertSignature(issuer, log))
+                return refuse(*chain[i], "The certificate's signature is wrong.");
+            if (x509.hasUnknownCriticalExtension())
+                return refuse(*chain[i], "The certificate has a critical extension that is not known here.");
         }
-        const QuarvelX509& issuer = isLast ? x509 : *chain[i + 1]->x509();
-        if (!isLast && !(x509.isIssuedBy(issuer, log) && issuer.isCa(issuer.isSelfSigned())))
-            return refuse(*chain[i], "The next certificate in the chain is not the issuer.");
-        if (!x509.verifyCertSignature(issuer, log)) return refuse(*chain[i], "The certificate's signature is wrong.");
-        if (x509.hasUnknownCriticalExtension())
-            return refuse(*chain[i], "The certificate has a critical extension that is not known here.");
+        if (!allowsLength(*chain[i], chain.begin(), chain.begin() + long(i)))
+            return refuse(*chain[i], "The certificate authority may not have so many others below it.");
         if (!allowsNames(*chain[i], chain.begin(), chain.begin() + long(i), namesWork))
             return refuse(*chain[i], "The certificate authority may not have issued certificates for these names.");
     }

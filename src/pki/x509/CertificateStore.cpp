@@ -11,21 +11,6 @@
 
 namespace quarvel {
 
-namespace {
-
-// Whether a PEM text has more than certificates, such as a list of revoked ones.
-bool holdsOthers(std::string_view rest) {
-    constexpr std::string_view begin = "-----BEGIN ";
-    for (size_t at; (at = rest.find(begin)) != rest.npos;) {
-        rest.remove_prefix(at + begin.size());
-        const auto label = rest.substr(0, rest.find("-----"));
-        if (!label.ends_with("CERTIFICATE") && label != "PKCS7" && label != "CMS") return true;
-    }
-    return false;
-}
-
-}  // namespace
-
 std::unique_ptr<CertificateStore> CertificateStore::holding(CertificateIndex::List certificates) {
     auto store = createMemoryStore();
     store->m_certificates = std::move(certificates);
@@ -36,13 +21,14 @@ std::unique_ptr<CertificateStore> CertificateStore::holding(CertificateIndex::Li
 std::unique_ptr<CertificateStore> CertificateStore::openFileStore(TextView path, bool readOnly, LogBase& log) {
     LogContextExitor context(log, "openFileStore");
     log.LogData("path", path);
+    if (path.empty()) return (log.LogError("The store has no path."), nullptr);
     auto store = createMemoryStore();
     store->m_path.setFromUtf8(path);
     store->m_readOnly = readOnly;
     const auto isNew = [&] { return !readOnly && !FileSys::fileExists(path, nullptr, log); };
     FileChangeLock lock;
     if (isNew() && !lock.take(path, log)) return nullptr;
-    return (isNew() ? store->save({}, log) : store->load(log)) ? std::move(store) : nullptr;
+    return (isNew() ? store->save(log) : store->load(log)) ? std::move(store) : nullptr;
 }
 
 std::unique_ptr<CertificateStore> CertificateStore::createFileStore(TextView path, LogBase& log) {
@@ -69,22 +55,29 @@ std::unique_ptr<CertificateStore> CertificateStore::openLocalMachineStore(LogBas
 bool CertificateStore::load(LogBase& log) {
     DataBuffer bytes;
     if (!bytes.loadFileX(m_path, log)) return false;
+    if (!m_text.isEmpty() && m_text.equals(bytes.text())) return true;  // as it was written here
     CertificateFile file;
     if (!bytes.isEmpty() && !file.load(bytes, nullptr, log)) return false;
     // A change would write the file without them.
     if (!m_readOnly && (!file.keys.empty() || bytes.containsSubstring("PRIVATE KEY-----")))
         return fail(log, "The file has private keys, which a store doesn't keep. It can only be opened for reading.");
-    if (!m_readOnly && holdsOthers(bytes.text()))
+    if (!m_readOnly && file.hasOthers)
         return fail(
             log, "The file has more than certificates, which a store doesn't keep. It can only be opened for reading.");
     m_certificates = std::move(file.certificates);
+    m_text.clear();
     return true;
 }
 
-bool CertificateStore::save(const CertificateIndex::List& certificates, LogBase& log) {
-    StringBuffer pem;
-    for (const auto& certificate : certificates) appendDescribedPem(*certificate, pem, log);
-    return FileSys::writeFileX(m_path, pem.getString(), pem.getSize(), log);
+bool CertificateStore::save(LogBase& log) {
+    if (FileSys::writeFileX(m_path, m_text.getString(), m_text.getSize(), log)) return true;
+    m_text.clear();
+    return false;
+}
+
+void CertificateStore::describe(LogBase& log) {
+    if (m_text.isEmpty())
+        for (const auto& certificate : m_certificates) appendDescribedPem(*certificate, m_text, log);
 }
 
 bool CertificateStore::beginChange(FileChangeLock& lock, LogBase& log) {
@@ -108,10 +101,13 @@ bool CertificateStore::add(const Certificate& certificate, LogBase& log) {
         log.LogInfo("The certificate already exists in the certificate store.");
         return true;
     }
-    auto changed = m_certificates;
-    changed.push_back(Certificate::createFromX509(certificate.x509()));  // without its key
-    if (!m_path.isEmpty() && !save(changed, log)) return false;
-    m_certificates = std::move(changed);
+    auto own = Certificate::createFromX509(certificate.x509());  // without its key
+    if (!m_path.isEmpty()) {
+        describe(log);
+        appendDescribedPem(*own, m_text, log);
+        if (!save(log)) return false;
+    }
+    m_certificates.push_back(std::move(own));
     return true;
 }
 
@@ -121,10 +117,13 @@ bool CertificateStore::remove(const Certificate& certificate, LogBase& log) {
     if (!beginChange(lock, log)) return false;
     const auto at = find(certificate);
     if (at == m_certificates.end()) return fail(log, "Failed to delete certificate from certificate store.");
-    auto changed = m_certificates;
-    changed.erase(changed.begin() + (at - m_certificates.begin()));
-    if (!m_path.isEmpty() && !save(changed, log)) return false;
-    m_certificates = std::move(changed);
+    if (!m_path.isEmpty()) {
+        StringBuffer own;
+        appendDescribedPem(**at, own, log);
+        describe(log);
+        if (!m_text.replaceFirstOccurrence(own, "", false) || !save(log)) return false;
+    }
+    m_certificates.erase(at);
     return true;
 }
 

@@ -32,11 +32,13 @@ public:
 private:
     bool beginChange(FileChangeLock& lock, LogBase& log);
     bool load(LogBase& log);
-    bool save(const CertificateIndex::List& certificates, LogBase& log);
+    bool save(LogBase& log);
+    void describe(LogBase& log);
     CertificateIndex::List::iterator find(const Certificate& certificate);
 
     CertificateIndex::List m_certificates;
-    XString m_path;  // empty for a store in memory
+    XString m_path;       // empty for a store in memory
+    StringBuffer m_text;  // what was written last; empty when the file is another's
     bool m_readOnly = false;
 };
 

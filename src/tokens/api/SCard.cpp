@@ -47,6 +47,18 @@ std::string hexOf(std::span<const uint8_t> bytes) {
     return std::string(hex.view());
 }
 
+bool readHex(TextView text, DataBuffer& out, LogBase& log) {
+    size_t digits = 0;
+    bool others = false;
+    for (const char c : text.view()) {
+        const bool isDigit = isxdigit(uint8_t(c));
+        digits += isDigit;
+        others = others || (!isDigit && isalnum(uint8_t(c)));
+    }
+    if (digits % 2 || others) return fail(log, "The text is not hexadecimal, two digits a byte.");
+    return out.appendEncoded(text, "hex");
+}
+
 std::string_view withoutNuls(const DataBuffer& bytes) {
     const std::string_view text = bytes.text();
     return text.substr(0, text.find_last_not_of('\0') + 1);
@@ -113,7 +125,7 @@ bool ClsSCard::waitForChange(int maxWaitMs, ClsStringTable& readers, ClsJsonObje
     LogBase& log = call.log();
     log.LogDataLong("timeoutMs", maxWaitMs);
     json.clearJson();
-    constexpr int usualWaitMs = 30000, pieceMs = 200;
+    constexpr int usualWaitMs = 30000, pieceMs = 125;
     const int waitMs = maxWaitMs < 0 ? usualWaitMs : maxWaitMs;  // 0: without end
     Ref<PcscLibrary> library;
     {
@@ -302,8 +314,7 @@ bool ClsSCard::Transmit(const XString& protocol, ClsBinData& send, ClsBinData& r
 bool ClsSCard::TransmitHex(const XString& protocol, const XString& apduHex, ClsBinData& receive, int maxRecvLen) {
     Call call(*this, "TransmitHex");
     DataBuffer apdu;
-    apdu.appendEncoded(apduHex, "hex");
-    return call.finish(transmit(protocol, apdu, receive, maxRecvLen, call.log()));
+    return call.finish(readHex(apduHex, apdu, call.log()) && transmit(protocol, apdu, receive, maxRecvLen, call.log()));
 }
 
 bool ClsSCard::control(int code, const DataBuffer& input, ClsBinData& receive, LogBase& log) {
@@ -321,8 +332,7 @@ bool ClsSCard::SendControl(int controlCode, ClsBinData& send, ClsBinData& receiv
 bool ClsSCard::SendControlHex(int controlCode, const XString& sendData, ClsBinData& receive) {
     Call call(*this, "SendControlHex");
     DataBuffer input;
-    input.appendEncoded(sendData, "hex");
-    return call.finish(control(controlCode, input, receive, call.log()));
+    return call.finish(readHex(sendData, input, call.log()) && control(controlCode, input, receive, call.log()));
 }
 
 bool ClsSCard::GetAttrib(const XString& name, ClsBinData& out) {

@@ -14,6 +14,7 @@ class ProgressEvent;
 class ClsSCard final : public ClsBase {
 public:
     static Ref<ClsSCard> createNewCls() { return makeRef<ClsSCard>(); }
+    ClsSCard() { put_HeartbeatMs(250); }  // no member sets it here
 
     void get_ActiveProtocol(XString& out) const { readText(out, &Texts::protocol); }
     void get_CardAtr(XString& out) const { readText(out, &Texts::atr); }
