@@ -138,6 +138,20 @@ test('keeps a key only with its own certificate, and goes through the forms of f
   assert.ok(foreign.LoadX5C(claimed));
   assert.ok(!foreign.IsRootTrusted());
 
+  // An authority that may have none below it
+  const issue = (name, issuer, constraints) => openssl(folder, 'req', '-x509', '-nodes', '-newkey', 'ed25519', '-keyout', `${name}.key`, '-out', `${name}.pem`,
+    '-subj', `/CN=${name}`, '-CA', `${issuer}.pem`, '-CAkey', `${issuer}.key`, '-addext', `basicConstraints=critical,${constraints}`);
+  issue('sub1', 'root', 'CA:TRUE,pathlen:0');
+  issue('sub2', 'sub1', 'CA:TRUE');
+  issue('low', 'sub2', 'CA:FALSE');
+  issue('fine', 'sub1', 'CA:FALSE');
+  for (const [names, valid] of [[['fine', 'sub1', 'root'], true], [['low', 'sub2', 'sub1', 'root'], false], [['low', 'sub2', 'sub1'], false]]) {
+    claimed.Load(JSON.stringify({ x5c: names.map((name) => text(`${name}.pem`).replace(/-----.*-----|\s/g, '')) }));
+    assert.ok(foreign.LoadX5C(claimed));
+    assert.equal(foreign.VerifyCertSignatures(), valid, foreign.LastErrorText);
+    assert.equal(foreign.IsRootTrusted(), valid);
+  }
+
   // The forms of one certificate
   const base64 = ann.GetEncoded();
   assert.match(base64, /\r\n/);

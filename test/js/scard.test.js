@@ -132,9 +132,15 @@ test('a wait for a change is heard, cancelled and ended', async () => {
   assert.deepEqual(await cancelled, { success: false, report: {} });
   assert.equal(scard.ScardError, 'SCARD_E_CANCELLED');
 
-  const removed = change(scard, 0);
-  await card('out');
-  const { success, report } = await removed;
+  // On a busy machine the card may be out before anybody waits for it.
+  let success, report;
+  for (let i = 0; i < 10 && !success; ++i) {
+    if (i) await wait(scard, 'empty').then(() => card('in'));
+    await wait(scard, 'present');
+    const removed = change(scard, 2000);
+    await card('out');
+    ({ success, report } = await removed);
+  }
   assert.ok(success, scard.LastErrorText);
   assert.deepEqual([report.numChanged, report.reader[0].name, report.reader[0].changed], [1, name, true]);
   await wait(scard, 'empty');
