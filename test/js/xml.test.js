@@ -90,6 +90,16 @@ test('Xml reads and writes files in the charset of the document', () => inFolder
   assert.match(saved.toString('latin1'), /^<\?xml version="1.0" encoding="iso-8859-1" standalone="yes"\?>\r\n/);
   assert.strictEqual(execFileSync('xmllint', ['--xpath', 'string(/a/b)', file]).toString().trim(), 'café');
 
+  // Windows has characters where ISO charsets have none.
+  const price = load('<a b="„5 €“"><b>5 € é</b><c><![CDATA[<€>]]></c></a>');
+  Object.assign(price, { Encoding: 'iso-8859-1', EmitXmlDecl: true });
+  assert.ok(price.SaveXml(file));
+  const read = (path) => execFileSync('xmllint', ['--xpath', `string(${path})`, file]).toString().trim();
+  assert.deepStrictEqual(['/a/@b', '/a/b', '/a/c'].map(read), ['„5 €“', '5 € é', '<€>']);
+  price.Tag = '€';
+  assert.ok(!price.SaveXml(file));
+  fs.writeFileSync(file, saved);
+
   // A short text that ends like a file's name is one for LoadXml, and only there.
   const again = new quarvel.Xml();
   assert.ok(again.LoadXml(file));

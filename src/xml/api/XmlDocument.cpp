@@ -1,7 +1,10 @@
 // Xml: whole documents, in and out.
 
+#include <algorithm>
+
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
+#include "core/Unicode.h"
 #include "text/CharsetNames.h"
 #include "text/EncodingConvert.h"
 #include "xml/api/XmlWork.h"
@@ -89,6 +92,43 @@ bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
     return emitXmlSb(get_EmitCompact(), text.getUtf8SbRw(), frame.log()) && out.append(text);
 }
 
+// Windows has "€" and quotes where the ISO charsets have control characters, which is what other programs read there.
+// References say what is meant, where there can be any.
+static bool referToWindowsCharacters(std::string_view utf8, DataBuffer& converted) {
+    const auto isControl = [](uint8_t byte) { return byte >= 0x80 && byte < 0xA0; };
+    if (std::ranges::none_of(converted.bytes(), isControl)) return true;
+    std::string out;
+    bool inTag = false, inCdata = false;
+    char quote = 0;
+    const char *at = utf8.data(), *const end = at + utf8.size();
+    for (const uint8_t byte : converted.bytes()) {
+        if (at == end) return false;
+        const std::string_view rest(at, size_t(end - at));
+        if (inCdata) {
+            inCdata = !rest.starts_with("]]>");
+        } else if (!inTag) {
+            inCdata = rest.starts_with("<![CDATA[");
+            inTag = *at == '<' && !inCdata;
+        } else if (quote) {
+            if (*at == quote) quote = 0;
+        } else if (*at == '"' || *at == '\'') {
+            quote = *at;
+        } else {
+            inTag = *at != '>';
+        }
+        const char32_t c = nextUtf8(at, end);
+        if (!isControl(byte) || c == byte) {
+            out += char(byte);
+            continue;
+        }
+        if (inTag && !quote) return false;
+        const std::string reference = "&#" + std::to_string(uint32_t(c)) + ';';
+        out += inCdata ? "]]>" + reference + "<![CDATA[" : reference;
+    }
+    converted.clear();
+    return converted.append(out.data(), out.size());
+}
+
 // In the document's charset. What that can't hold is an error, and nothing is appended.
 bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
     return onElement([&](TreeNode& node) {
@@ -110,8 +150,10 @@ bool ClsXml::emitBytes(DataBuffer& out, LogBase& log) {
                                                                text.getSize(), converted, log)
                          : converter.convertToCharsetSb(codepage::utf8, charset, text.getString(), text.getSize(),
                                                         converted, log);
-        if (whole && !converter.hadErrors() &&
-            !EncodingConvert::needsLookAlikes(charsetNameToCodePageStr(charset), text))
+        const int codePage = charsetNameToCodePageStr(charset);
+        const bool isIso8859 = codePage >= codepage::latin1 && codePage <= 28605;
+        if (whole && !converter.hadErrors() && !EncodingConvert::needsLookAlikes(codePage, text) &&
+            (!isIso8859 || referToWindowsCharacters(text.view(), converted)))
             return out.appendDb(converted);
         log.LogError("The document has characters that its encoding cannot hold.");
         log.LogDataSb("encoding", charset);
