@@ -30,12 +30,16 @@ static constexpr Member members[] = {
     method<&ClsGzip::CompressFile>("CompressFile", withAsync),
     // As CompressFile, with another name inside.
     method<&ClsGzip::CompressFile2>("CompressFile2", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsGzip::CompressFileToMem>("CompressFileToMem", withAsync),
     method<&ClsGzip::CompressMemToFile>("CompressMemToFile", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsGzip::CompressMemory>("CompressMemory", withAsync),
+    // In this charset.
     method<&ClsGzip::CompressString>("CompressString", withAsync),
     // The compressed text as base64, hex or in another encoding.
     method<&ClsGzip::CompressStringENC>("CompressStringENC"),
+    // In this charset.
     method<&ClsGzip::CompressStringToFile>("CompressStringToFile", withAsync),
     // Bytes from base64, hex or another encoding. Nothing is unpacked.
     method<&ClsGzip::Decode>("Decode"),
@@ -49,6 +53,7 @@ static constexpr Member members[] = {
     method<&ClsGzip::ExamineMemory>("ExamineMemory"),
     // The time that LastModStr shows.
     method<&ClsGzip::GetDt>("GetDt"),
+    // Undoes DeflateStringENC.
     method<&ClsGzip::InflateStringENC>("InflateStringENC"),
     // The bytes of any file, as they are.
     method<&ClsGzip::ReadFile>("ReadFile"),
@@ -57,13 +62,18 @@ static constexpr Member members[] = {
     method<&ClsGzip::UnTarGz>("UnTarGz", withAsync),
     // Replaces the data by their uncompressed form.
     method<&ClsGzip::UncompressBd>("UncompressBd", withAsync),
+    // When outPath is a folder, the new file gets the name of the old one without ".gz".
     method<&ClsGzip::UncompressFile>("UncompressFile", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsGzip::UncompressFileToMem>("UncompressFileToMem", withAsync),
     // The text of a compressed file in that charset.
     method<&ClsGzip::UncompressFileToString>("UncompressFileToString", withAsync),
     method<&ClsGzip::UncompressMemToFile>("UncompressMemToFile", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsGzip::UncompressMemory>("UncompressMemory", withAsync),
+    // The text in this charset.
     method<&ClsGzip::UncompressString>("UncompressString", withAsync),
+    // Undoes CompressStringENC.
     method<&ClsGzip::UncompressStringENC>("UncompressStringENC"),
     // Writes any bytes, as they are.
     method<&ClsGzip::WriteFile>("WriteFile"),

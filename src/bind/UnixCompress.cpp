@@ -7,9 +7,12 @@ namespace quarvel {
 static constexpr Member members[] = {
     abortCurrent,
     heartbeatMs,
+    // When outPath is a folder, the new file gets the name of the old one and ".Z".
     method<&ClsUnixCompress::CompressFile>("CompressFile", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsUnixCompress::CompressFileToMem>("CompressFileToMem", withAsync),
     method<&ClsUnixCompress::CompressMemToFile>("CompressMemToFile"),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsUnixCompress::CompressMemory>("CompressMemory"),
     // In this charset.
     method<&ClsUnixCompress::CompressString>("CompressString"),
@@ -19,6 +22,7 @@ static constexpr Member members[] = {
     method<&ClsUnixCompress::UnTarZ>("UnTarZ", withAsync),
     // When outPath is a folder, the new file gets the name of the old one without ".Z".
     method<&ClsUnixCompress::UncompressFile>("UncompressFile", withAsync),
+    // Empty when it failed: ask LastMethodSuccess.
     method<&ClsUnixCompress::UncompressFileToMem>("UncompressFileToMem", withAsync),
     // The text of the file in this charset.
     method<&ClsUnixCompress::UncompressFileToString>("UncompressFileToString", withAsync),

@@ -215,8 +215,8 @@ static constexpr Member members[] = {
     method<&ClsXml::NewChildBefore>("NewChildBefore"),
     // As NewChild2.
     method<&ClsXml::NewChildInt2>("NewChildInt2"),
-    // Moves to the next element of the document, children first. Begin with an empty StringBuilder, and give the same
-    // one each time; at the end it is false.
+    // Goes through all that is in this element, children first. Begin with an empty StringBuilder, and give the same
+    // one each time; at the end it is false, and this object is where it began.
     method<&ClsXml::NextInTraversal2>("NextInTraversal2"),
     // Gives null behind the last one.
     method<&ClsXml::NextSibling>("NextSibling"),

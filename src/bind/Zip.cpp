@@ -86,7 +86,7 @@ static constexpr Member members[] = {
     // left out. An archive that stands in the folder leaves itself out.
     method<&ClsZip::AppendFiles>("AppendFiles", withAsync),
     // As AppendFiles. saveExtraPath stores absolute paths whole ("home/ann/a/b/c.txt"); without includeHidden, names
-    // that begin with a dot are left out.
+    // that begin with a dot are left out. archiveOnly and includeSystem change nothing here.
     method<&ClsZip::AppendFilesEx>("AppendFilesEx", withAsync),
     // As AppendBase64, in hexadecimal digits.
     method<&ClsZip::AppendHex>("AppendHex"),

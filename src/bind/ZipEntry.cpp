@@ -12,15 +12,16 @@ namespace quarvel {
 // Zip is written. Once it is deleted from the Zip, all is empty and fails.
 static constexpr Member members[] = {
     property<&ClsZipEntry::get_Comment, &ClsZipEntry::put_Comment>("Comment"),
-    // In bytes; -1 from 4 GB on. 0 before it is written.
+    // In bytes; -1 from 4 GB on. As UncompressedLength before it is written.
     property<&ClsZipEntry::get_CompressedLength>("CompressedLength"),
-    // In bytes. 0 before it is written.
+    // In bytes. As UncompressedLength64 before it is written.
     property<&ClsZipEntry::get_CompressedLength64>("CompressedLength64"),
     // From 0 to 9, for when it is written.
     property<&ClsZipEntry::get_CompressionLevel, &ClsZipEntry::put_CompressionLevel>("CompressionLevel"),
     // 8: deflate, as usual. 0: stored as it is. Others: see Zip.ZipxDefaultAlg.
     property<&ClsZipEntry::get_CompressionMethod, &ClsZipEntry::put_CompressionMethod>("CompressionMethod"),
-    // The checksum (CRC-32) that the archive has for the contents, as a signed number. ZipCrc makes the same.
+    // The checksum (CRC-32) that the archive has for the contents, as a signed number; 0 for files that are not written
+    // yet. ZipCrc makes the same.
     property<&ClsZipEntry::get_Crc>("Crc"),
     // For AES: 128, 192 or 256 bits. 0: no AES.
     property<&ClsZipEntry::get_EncryptionKeyLen>("EncryptionKeyLen"),
