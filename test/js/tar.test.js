@@ -208,7 +208,7 @@ test('settings choose what goes in and comes out', (t) => {
   assert.equal(tar.DirPrefix, 'p/q');
   fs.mkdirSync(at('tree/sub'), { recursive: true });
   for (const name of ['a.txt', 'b.bin', 'sub/readme.txt', 'sub/readme.txt.bak']) fs.writeFileSync(at(`tree/${name}`), name);
-  assert.ok(tar.AddDirRoot2('root', at('tree')) && tar.AddFile(at('tree/a.txt')) && tar.AddFile2(at('tree/b.bin'), 'x\\y'));
+  assert.ok(tar.AddDirRoot2('root/', at('tree')) && tar.AddFile(at('tree/a.txt')) && tar.AddFile2(at('tree/b.bin'), 'x\\y'));
   assert.equal(tar.AddDirRoot(at('tree/a.txt')), false);
   assert.match(tar.LastErrorText, /Not a directory/);
   assert.deepEqual([tar.NumDirRoots, tar.GetDirRoot(0), tar.GetDirRoot(5)], [1, at('tree'), null]);

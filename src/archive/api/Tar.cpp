@@ -21,10 +21,12 @@ ClsTar::ClsTar() {
     put(&TarContent::groupName, user);
 }
 
-void ClsTar::put_DirPrefix(const XString& prefix) {
-    const std::string_view text = prefix.view();
-    put(&TarContent::dirPrefix, XString(text.substr(0, text.find_last_not_of('/') + 1)));
+static XString withoutLastSlash(const XString& path) {
+    const std::string_view text = path.view();
+    return XString(text.substr(0, text.find_last_not_of('/') + 1));
 }
+
+void ClsTar::put_DirPrefix(const XString& prefix) { put(&TarContent::dirPrefix, withoutLastSlash(prefix)); }
 
 static constexpr const char* formatNames[] = {"gnu", "pax", "ustar"};
 
@@ -59,7 +61,7 @@ bool ClsTar::AddDirRoot(const XString& directory) {
 bool ClsTar::AddDirRoot2(const XString& pathPrefix, const XString& directory) {
     MethodFrame frame(*this, "AddDirRoot2");
     frame.log().LogDataX("pathPrefix", pathPrefix);
-    return frame.finish(addDirRoot(pathPrefix, directory, frame.log()));
+    return frame.finish(addDirRoot(withoutLastSlash(pathPrefix), directory, frame.log()));
 }
 
 bool ClsTar::AddFile(const XString& path) {
