@@ -219,7 +219,8 @@ static constexpr Member own[] = {
     // How many entries of ListPattern the current remote folder has, for GetFilename and its like; -1 when it failed.
     // The listing is remembered, also after your own PutFile: ClearDirCache has it fetched anew.
     method<&ClsFtp2::GetDirCount>("GetDirCount", withAsync | succeedsUnlessNegative),
-    // Replaces a local file. The remote path comes first.
+    // Replaces a local file. The remote path comes first; localPath needs the file's name, too, in a folder that
+    // exists.
     method<&ClsFtp2::GetFile>("GetFile", withAsync),
     // Adds the file's bytes to what the object has.
     method<&ClsFtp2::GetFileBd>("GetFileBd", withAsync),
@@ -278,8 +279,8 @@ static constexpr Member own[] = {
     // transfers.
     method<&ClsFtp2::LargeFileUpload>("LargeFileUpload", withAsync),
     method<&ClsFtp2::LoginAfterConnectOnly>("LoginAfterConnectOnly", withAsync),
-    // The files in the current remote folder that match, such as "*.csv", and none below it. The result is how many
-    // came, or -1.
+    // The files in the current remote folder that match, such as "*.csv", and none below it. localDir has to exist. The
+    // result is how many came, or -1.
     method<&ClsFtp2::MGetFiles>("MGetFiles", withAsync | succeedsUnlessNegative),
     // The local files that match, such as "out/*.csv". The result is how many were sent, or -1 where the server refused
     // any.
@@ -300,7 +301,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::PutFileSb>("PutFileSb", withAsync),
     // Does what CreatePlan has listed. planLogFilePath names a local file that remembers what is done: the same call
     // again goes on from there. '': none. Files that the server refuses are left out, and tried again with the same
-    // log. Then the result is false.
+    // log. Then the result is false. Afterwards the current remote folder is the last one of the plan.
     method<&ClsFtp2::PutPlan>("PutPlan", withAsync),
     // Sends all that is in a local folder into the current remote one, and replaces what is there. Each file gets its
     // name when it is whole: until then it is "name.part", where the server allows that. Files that it refuses are left
@@ -316,7 +317,8 @@ static constexpr Member own[] = {
     method<&ClsFtp2::SendCommand>("SendCommand", withAsync),
     // Compresses what is transferred from now on, where HasModeZ is true.
     method<&ClsFtp2::SetModeZ>("SetModeZ", withAsync),
-    // Has DownloadTree and the Sync… methods leave out files that are older, as in "Tue, 05 Mar 2024 14:03:09 +0100".
+    // Has DownloadTree, SyncLocalTree and SyncDeleteRemote leave remote files alone that are older, as in "Tue, 05 Mar
+    // 2024 14:03:09 +0100". SyncRemoteTree sends files that are missing there whatever their age.
     method<&ClsFtp2::SetOldestDateStr>("SetOldestDateStr"),
     // "Microsoft-TLS-1.2-Workaround" for old servers of that kind with which transfers over TLS fail;
     // "No-Microsoft-TLS-1.2-Workaround" ends it.

@@ -62,7 +62,7 @@ static constexpr Member members[] = {
     // Adds what is in the folder, with all below it, to the next archive. The folder's own name is not stored:
     // AddDirRoot2('app', 'dist/app') does that.
     method<&ClsTar::AddDirRoot>("AddDirRoot"),
-    // As AddDirRoot. All goes into the folder pathPrefix of the archive, which has no "/" at its end.
+    // As AddDirRoot. All goes into the folder pathPrefix of the archive.
     method<&ClsTar::AddDirRoot2>("AddDirRoot2"),
     // Stored by its name alone; AddFile2 gives a path.
     method<&ClsTar::AddFile>("AddFile"),

@@ -14,7 +14,8 @@ namespace quarvel {
 static constexpr Member members[] = {
     // Whether the content is written as <![CDATA[…]]>. Content reads the same either way.
     property<&ClsXml::get_Cdata, &ClsXml::put_Cdata>("Cdata"),
-    // The text in this element, without that of its children. Setting it leaves the children alone.
+    // The text in this element, without that of its children. Setting it leaves the children alone. Control characters
+    // make a document that others refuse: see Scrub.
     property<&ClsXml::get_Content, &ClsXml::put_Content>("Content"),
     // 0 when there is no number.
     property<&ClsXml::get_ContentInt, &ClsXml::put_ContentInt>("ContentInt"),
