@@ -163,8 +163,8 @@ static constexpr Member members[] = {
     // For reading and writing. Set before an archive is opened, it only reads that one.
     method<&ClsZip::SetPassword>("SetPassword"),
     // Into a folder, with those of the archive, all made where they are missing. The result is how many files were
-    // written, and -1 when one of them failed; the others are there all the same. Folders don't count, and files that
-    // may not be written neither. Nothing gets outside of the folder.
+    // written, and -1 when one of them failed; the others are there all the same. Folders don't count, nor do files
+    // that may not be written. Nothing gets outside of the folder.
     method<&ClsZip::Unzip>("Unzip", withAsync | succeedsUnlessNegative),
     // As Unzip, but all files go right into the folder, which has to exist. Of files with the same name the last one
     // stays.
