@@ -224,8 +224,8 @@ static constexpr Member own[] = {
     method<&ClsImap::IdleCheck>("IdleCheck", withAsync),
     // False when another method has ended the state already.
     method<&ClsImap::IdleDone>("IdleDone", withAsync),
-    // From now on the server tells news by itself, and IdleCheck hears them. Any other method ends that. So do servers
-    // after half an hour: begin anew before.
+    // From now on the server tells news by itself, and IdleCheck hears them. Whatever else asks the server ends that.
+    // So do servers after half an hour: begin anew before.
     method<&ClsImap::IdleStart>("IdleStart", withAsync),
     // Does not ask the server: Noop does.
     method<&ClsImap::IsConnected>("IsConnected"),

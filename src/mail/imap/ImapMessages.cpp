@@ -160,12 +160,12 @@ bool ImapMessages::getSize(const MessageNumbers& numbers, bool uid, uint64_t& si
 }
 
 bool ImapMessages::forSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work) {
-    const auto sets = writeMessageSetLines(numbers);
+    const auto sets = writeMessageSets(numbers);
     return std::ranges::all_of(sets, [&](const StringBuffer& set) { return work(set, uid); });
 }
 
 bool ImapMessages::forMovingSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work) {
-    if (uid || writeMessageSetLines(numbers).size() < 2) return forSets(numbers, uid, work);
+    if (uid || writeMessageSets(numbers).size() < 2) return forSets(numbers, uid, work);
     std::unordered_map<uint32_t, uint32_t> uids;
     const auto learn = [&](TextView set, bool) {
         return fetch(set, false, "(UID)", [&](ImapMsgSummary&& told) { uids[told.sequenceNumber] = told.uid; });

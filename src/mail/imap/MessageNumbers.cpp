@@ -28,20 +28,11 @@ void writeMessageSet(const MessageNumbers& numbers, StringBuffer& out) {
 }
 
 std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t mostNumbers) {
-    std::vector<StringBuffer> texts;
-    for (size_t at = 0; at < numbers.size();) {
-        const size_t count = mostNumbers ? std::min(mostNumbers, numbers.size() - at) : numbers.size();
-        writeRuns(numbers.data() + at, numbers.data() + at + count, texts.emplace_back());
-        at += count;
-    }
-    return texts;
-}
-
-std::vector<StringBuffer> writeMessageSetLines(const MessageNumbers& numbers) {
     constexpr size_t longest = 8000;  // RFC 7162, 4
     std::vector<StringBuffer> texts;
     const uint32_t* const end = numbers.data() + numbers.size();
-    for (const uint32_t* at = numbers.data(); at != end;) at = writeRuns(at, end, texts.emplace_back(), longest);
+    for (const uint32_t* at = numbers.data(); at != end;)
+        at = writeRuns(at, at + std::min(mostNumbers, size_t(end - at)), texts.emplace_back(), longest);
     return texts;
 }
 

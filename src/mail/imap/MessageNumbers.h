@@ -14,10 +14,8 @@ using MessageNumbers = std::vector<uint32_t>;
 
 // Appends "1:3,7": a run is written by its ends. The numbers keep their order.
 void writeMessageSet(const MessageNumbers& numbers, StringBuffer& out);
-// The same in texts of at most so many numbers each (0: all in one).
-std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t mostNumbers);
-// The same in texts that each fit in one command: servers refuse longer lines.
-std::vector<StringBuffer> writeMessageSetLines(const MessageNumbers& numbers);
+// The same in texts that each fit in one command, since servers refuse longer lines, and have at most so many numbers.
+std::vector<StringBuffer> writeMessageSets(const MessageNumbers& numbers, size_t mostNumbers = SIZE_MAX);
 // Replaces the numbers. False where a text is no set; what was read up to there is kept.
 bool readMessageSet(TextView text, MessageNumbers& numbers);
 
