@@ -29,6 +29,7 @@ static constexpr Member members[] = {
     property<&ClsCharset::get_ToCharset, &ClsCharset::put_ToCharset>("ToCharset"),
     // The number that Windows has for a charset: 65001 for "utf-8". 0: nobody knows it.
     method<&ClsCharset::CharsetToCodePage>("CharsetToCodePage"),
+    // For the numbers of CharsetToCodePage. Null when there is none.
     method<&ClsCharset::CodePageToCharset>("CodePageToCharset"),
     // See ErrorAction for characters that get lost.
     method<&ClsCharset::ConvertData>("ConvertData"),

@@ -4,13 +4,24 @@
 
 namespace quarvel {
 
+// Two sides agree on a secret over a line that others hear (Diffie-Hellman). Both call UseKnownPrime with the same
+// number, then CreateE; each sends its result to the other and gives what came to FindK: both get the same. Who the
+// other one is, it doesn't tell.
 static constexpr Member members[] = {
+    // The generator.
     property<&ClsDh::get_G>("G"),
+    // The prime, in hexadecimal digits.
     property<&ClsDh::get_P>("P"),
+    // Makes a secret number of so many bits, 256 or more, and gives the text for the other side.
     method<&ClsDh::CreateE>("CreateE"),
+    // The common secret, in hexadecimal digits. Hash it before it becomes a key.
     method<&ClsDh::FindK>("FindK"),
+    // Makes a new prime of so many bits, which takes long. UseKnownPrime is as good.
     method<&ClsDh::GenPG>("GenPG"),
+    // The prime in hexadecimal digits, the generator as a number.
     method<&ClsDh::SetPG>("SetPG"),
+    // 4: 2048 bits, the least to take today. 5: 3072, 6: 4096, 7: 6144, 8: 8192. 1 to 3 are weak, and any other number
+    // means 2.
     method<&ClsDh::UseKnownPrime>("UseKnownPrime"),
 };
 

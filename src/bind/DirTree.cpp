@@ -14,6 +14,7 @@ static constexpr Member members[] = {
     // 0 from 2 GB on. FileSize64 knows larger ones.
     property<&ClsDirTree::get_FileSize32>("FileSize32"),
     property<&ClsDirTree::get_FileSize64>("FileSize64"),
+    // As text.
     property<&ClsDirTree::get_FileSizeStr>("FileSizeStr"),
     property<&ClsDirTree::get_FullPath>("FullPath"),
     // As FullPath.

@@ -126,6 +126,7 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::ReplaceStrings>("ReplaceStrings", succeedsUnlessNegative),
     // For the whole program, as process.chdir().
     method<&ClsFileAccess::SetCurrentDir>("SetCurrentDir"),
+    // When a file was made can't be changed here: created has no effect.
     method<&ClsFileAccess::SetFileTimes>("SetFileTimes"),
     // Also the time of the last access.
     method<&ClsFileAccess::SetLastModified>("SetLastModified"),

@@ -39,8 +39,7 @@ static constexpr Member members[] = {
     // Milliseconds for which a read waits when nothing comes; the whole program waits with it, unless a task reads.
     // 30,000 at first.
     property<&ClsStream::get_ReadTimeoutMs, &ClsStream::put_ReadTimeoutMs>("ReadTimeoutMs"),
-    // A file that gets all that is written. It is replaced, unless SinkFileAppend is true, and whole only after
-    // WriteClose, or when a run has ended.
+    // A file that gets all that is written. It is replaced, unless SinkFileAppend is true.
     property<&ClsStream::get_SinkFile, &ClsStream::put_SinkFile>("SinkFile"),
     // True adds to a SinkFile that is there.
     property<&ClsStream::get_SinkFileAppend, &ClsStream::put_SinkFileAppend>("SinkFileAppend"),
@@ -89,6 +88,7 @@ static constexpr Member members[] = {
     method<&ClsStream::SetSourceStream>("SetSourceStream"),
     // As SetSourceBytes. False when the charset lacks a character.
     method<&ClsStream::SetSourceString>("SetSourceString"),
+    // As WriteBytes.
     method<&ClsStream::WriteBd>("WriteBd", withAsync),
     // Of the number only the lowest eight bits.
     method<&ClsStream::WriteByte>("WriteByte", withAsync),
@@ -96,8 +96,9 @@ static constexpr Member members[] = {
     method<&ClsStream::WriteBytes>("WriteBytes", withAsync),
     // The text is bytes in "base64", "hex" and so on.
     method<&ClsStream::WriteBytesENC>("WriteBytesENC", withAsync),
-    // Says that nothing more will come: without it, who reads keeps waiting, and the end of a SinkFile may be missing.
+    // Says that nothing more will come: without it, who reads keeps waiting. Closes SinkFile, too.
     method<&ClsStream::WriteClose>("WriteClose"),
+    // As WriteString.
     method<&ClsStream::WriteSb>("WriteSb", withAsync),
     // In StringCharset. Needs a sink as WriteBytes does.
     method<&ClsStream::WriteString>("WriteString", withAsync),

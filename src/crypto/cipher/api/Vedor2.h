@@ -228,8 +228,10 @@ public:
     bool AddPfxSourceFile(const XString& path, const XBurnAfterUsing& password);
     bool MySqlAesEncrypt(const XString& text, const XBurnAfterUsing& password, XString& out);
     bool MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& password, XString& out);
-    bool AesKeyWrap(const XBurnAfterUsing& kek, const XBurnAfterUsing& key, const XString& encoding, XString& out);
-    bool AesKeyUnwrap(const XBurnAfterUsing& kek, const XString& wrapped, const XString& encoding, XString& out);
+    bool AesKeyWrap(const XBurnAfterUsing& wrappingKey, const XBurnAfterUsing& key, const XString& encoding,
+                    XString& out);
+    bool AesKeyUnwrap(const XBurnAfterUsing& wrappingKey, const XString& wrapped, const XString& encoding,
+                      XString& out);
 
     // Signing
     bool SignBytes(const DataBuffer& data, DataBuffer& out, ProgressEvent* progress);

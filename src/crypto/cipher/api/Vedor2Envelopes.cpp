@@ -240,24 +240,25 @@ bool ClsVedor2::MySqlAesDecrypt(const XString& hex, const XBurnAfterUsing& passw
                         toText(bytes, out, frame.log()));
 }
 
-bool ClsVedor2::AesKeyWrap(const XBurnAfterUsing& kek, const XBurnAfterUsing& key, const XString& encoding,
+bool ClsVedor2::AesKeyWrap(const XBurnAfterUsing& wrappingKey, const XBurnAfterUsing& key, const XString& encoding,
                            XString& out) {
     MethodFrame frame(*this, "AesKeyWrap");
     LogBase& log = frame.log();
     SecretBytes kekBytes, keyBytes;
     DataBuffer wrapped;
-    return frame.finish(decodeNamed(kek, encoding, kekBytes, log) && decodeNamed(key, encoding, keyBytes, log) &&
-                        aesKeyWrap(kekBytes, keyBytes, wrapped, log) && encodeNamed(wrapped, encoding, out, log));
+    return frame.finish(decodeNamed(wrappingKey, encoding, kekBytes, log) &&
+                        decodeNamed(key, encoding, keyBytes, log) && aesKeyWrap(kekBytes, keyBytes, wrapped, log) &&
+                        encodeNamed(wrapped, encoding, out, log));
 }
 
-bool ClsVedor2::AesKeyUnwrap(const XBurnAfterUsing& kek, const XString& wrapped, const XString& encoding,
+bool ClsVedor2::AesKeyUnwrap(const XBurnAfterUsing& wrappingKey, const XString& wrapped, const XString& encoding,
                              XString& out) {
     MethodFrame frame(*this, "AesKeyUnwrap");
     LogBase& log = frame.log();
     out.setSecure(true);
     SecretBytes kekBytes, key;
     DataBuffer wrappedBytes;
-    return frame.finish(decodeNamed(kek, encoding, kekBytes, log) &&
+    return frame.finish(decodeNamed(wrappingKey, encoding, kekBytes, log) &&
                         decodeNamed(wrapped, encoding, wrappedBytes, log) &&
                         aesKeyUnwrap(kekBytes, wrappedBytes, key, log) && encodeNamed(key, encoding, out, log));
 }
