@@ -5,12 +5,20 @@
 
 namespace quarvel {
 
+// Opens stores of certificates. Each method gives a CertStore, or null when it failed.
 static constexpr Member members[] = {
+    // True lets OpenFileStore and OpenCurrentUserStore open stores that can't be changed, and make no files. False at
+    // first.
     property<&ClsCreateCS::get_ReadOnly, &ClsCreateCS::put_ReadOnly>("ReadOnly"),
+    // Makes a PEM file. Fails when the file is there and not empty.
     method<&ClsCreateCS::CreateFileStore>("CreateFileStore"),
+    // It ends with the object.
     method<&ClsCreateCS::CreateMemoryStore>("CreateMemoryStore"),
     method<&ClsCreateCS::OpenCurrentUserStore>("OpenCurrentUserStore"),
+    // Reads PEM, DER and P7B files, and makes one that is missing. A file with private keys opens only when ReadOnly is
+    // true.
     method<&ClsCreateCS::OpenFileStore>("OpenFileStore"),
+    // The root certificates that the system trusts. They can't be changed.
     method<&ClsCreateCS::OpenLocalMachineStore>("OpenLocalMachineStore"),
 };
 

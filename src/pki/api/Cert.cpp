@@ -334,11 +334,11 @@ bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {
     return frame.finish(useCertVault(vault, frame.log()));
 }
 
-bool ClsCert::LoadFromSmartcard(const XString& provider) {
+bool ClsCert::LoadFromSmartcard(const XString& modulePath) {
     MethodFrame frame(*this, "LoadFromSmartcard");
     LogBase& log = frame.log();
     m_certificate.change([](auto& held) { held = nullptr; });
-    const auto session = openCardSession(provider, log);
+    const auto session = openCardSession(modulePath, log);
     if (!session) return frame.finish(false);
     const CardSettings card = m_card.snapshot();
     if (card.pin.isEmpty())

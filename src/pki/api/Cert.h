@@ -73,7 +73,7 @@ public:
     Ref<ClsCertChain> GetCertChain();
     bool UseCertVault(ClsXmlCertVault& vault);
     bool ToPfx(const XBurnAfterUsing& password, bool includeChain, DataBuffer& out);
-    bool LoadFromSmartcard(const XString& provider);
+    bool LoadFromSmartcard(const XString& modulePath);
     int CheckSmartCardPin();  // 1 right, 0 wrong, -1 unknown
 
 private:

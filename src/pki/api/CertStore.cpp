@@ -21,10 +21,10 @@ void ClsCertStore::setStore(std::unique_ptr<CertificateStore> store) {
 
 bool ClsCertStore::hasStore(LogBase& log) const { return m_store || fail(log, "No certificate store opened."); }
 
-bool ClsCertStore::OpenSmartcard(const XString& provider) {
+bool ClsCertStore::OpenSmartcard(const XString& modulePath) {
     MethodFrame frame(*this, "OpenSmartcard");
     CertificateIndex::List certificates;
-    const auto session = openCardSession(provider, frame.log());
+    const auto session = openCardSession(modulePath, frame.log());
     if (!session || !session->findAllCerts(certificates, frame.log())) return frame.finish(false);
     setStore(CertificateStore::holding(std::move(certificates)));
     return frame.finish(true);

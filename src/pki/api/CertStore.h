@@ -15,7 +15,7 @@ public:
 
     int get_NumCerts() const { return m_numCerts; }
 
-    bool OpenSmartcard(const XString& provider);  // a module's path, or nothing for that of the first card
+    bool OpenSmartcard(const XString& modulePath);  // or nothing, for that of the first card
     bool GetCert(int index, ClsCert& cert);
     bool FindCert(const XString& certPart, const XString& partValue, ClsCert& cert);
     bool AddCert(ClsCert& cert);
