@@ -68,7 +68,7 @@ public:
     bool ToBinary(const XBurnAfterUsing& password, DataBuffer& out);
     bool ToEncodedString(const XBurnAfterUsing& password, const XString& encoding, XString& out);
     bool ToFile(const XBurnAfterUsing& password, const XString& path);
-    bool ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& out);
+    bool ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& jwkSet);
     Ref<ClsPem> ToPem(const XBurnAfterUsing& password);
     Ref<ClsPfx> ToPfx(const XBurnAfterUsing& password);
     bool UseCertVault(ClsXmlCertVault& vault);

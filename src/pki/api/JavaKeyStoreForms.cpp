@@ -114,7 +114,7 @@ static bool emitSecretJwk(const JksSecretKey& entry, const XString& password, St
     return json->emitToSb(out, log);
 }
 
-bool ClsJavaKeyStore::ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& out) {
+bool ClsJavaKeyStore::ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder& jwkSet) {
     MethodFrame frame(*this, "ToJwkSet");
     auto& log = frame.log();
     log.LogDataLong("numPrivateKeys", int64_t(m_file.privateKeys.size()));
@@ -140,7 +140,7 @@ bool ClsJavaKeyStore::ToJwkSet(const XBurnAfterUsing& password, ClsStringBuilder
     keys.prepend("{\"keys\":[");
     keys.append("]}");
     text.takeUtf8Sb(keys);
-    return frame.finish(out.append(text));
+    return frame.finish(jwkSet.append(text));
 }
 
 bool ClsJavaKeyStore::addJwk(ClsJsonObject& jwk, int index, const XString& password, LogBase& log) {
