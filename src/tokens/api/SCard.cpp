@@ -329,17 +329,17 @@ bool ClsSCard::SendControl(int controlCode, ClsBinData& send, ClsBinData& receiv
     return call.finish(control(controlCode, send.copy(), receive, call.log()));
 }
 
-bool ClsSCard::SendControlHex(int controlCode, const XString& sendData, ClsBinData& receive) {
+bool ClsSCard::SendControlHex(int controlCode, const XString& sendHex, ClsBinData& receive) {
     Call call(*this, "SendControlHex");
     DataBuffer input;
-    return call.finish(readHex(sendData, input, call.log()) && control(controlCode, input, receive, call.log()));
+    return call.finish(readHex(sendHex, input, call.log()) && control(controlCode, input, receive, call.log()));
 }
 
-bool ClsSCard::GetAttrib(const XString& name, ClsBinData& out) {
+bool ClsSCard::GetAttrib(const XString& name, ClsBinData& value) {
     Call call(*this, "GetAttrib");
-    DataBuffer value;
-    const bool success = m_pcsc.getAttribute(name, value, call.log());
-    out.replace(value);
+    DataBuffer bytes;
+    const bool success = m_pcsc.getAttribute(name, bytes, call.log());
+    value.replace(bytes);
     return call.finish(success);
 }
 

@@ -42,8 +42,8 @@ public:
     bool Transmit(const XString& protocol, ClsBinData& send, ClsBinData& receive, int maxRecvLen);
     bool TransmitHex(const XString& protocol, const XString& apduHex, ClsBinData& receive, int maxRecvLen);
     bool SendControl(int controlCode, ClsBinData& send, ClsBinData& receive);
-    bool SendControlHex(int controlCode, const XString& sendData, ClsBinData& receive);
-    bool GetAttrib(const XString& name, ClsBinData& out);
+    bool SendControlHex(int controlCode, const XString& sendHex, ClsBinData& receive);
+    bool GetAttrib(const XString& name, ClsBinData& value);
     bool GetAttribStr(const XString& name, XString& out);
     int GetAttribUint(const XString& name);  // -1 on failure
 
