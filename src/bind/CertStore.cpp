@@ -13,7 +13,7 @@ static constexpr Member members[] = {
     // Loads cert with the first one whose part is exactly this. certPart is "CN", "Serial", "SubjectDN_withTags"
     // ("C=DE, O=Example, CN=Ann"), "SubjectDN" (the same without tags: "DE, Example, Ann") or "IssuerCN" (the serial
     // number and the issuer: "0A1F:Example CA"). "PrivateKey" finds the first one with a private key, whatever the
-    // value. Any other name means "CN".
+    // value. Any other name means "CN". When none fits, cert stays what it was.
     method<&ClsCertStore::FindCert>("FindCert"),
     // Loads cert. The first index is 0.
     method<&ClsCertStore::GetCert>("GetCert"),

@@ -50,8 +50,9 @@ static constexpr Member members[] = {
     method<&ClsPfx::LoadPfxEncoded>("LoadPfxEncoded"),
     // As LoadPfxBytes.
     method<&ClsPfx::LoadPfxFile>("LoadPfxFile"),
-    // Changes what GetSafeBagAttr gives, or the "enhancedKeyUsage", as in "clientAuth,emailProtection". The encoding is
-    // that of a "localKeyId", such as "hex"; else it is not used.
+    // Changes what GetSafeBagAttr gives, or the "enhancedKeyUsage", as in "clientAuth,emailProtection". Of that, names
+    // that are not known here are left out: "serverAuth" has to be "1.3.6.1.5.5.7.3.1". The encoding is that of a
+    // "localKeyId", such as "hex"; else it is not used.
     method<&ClsPfx::SetSafeBagAttr>("SetSafeBagAttr"),
     // Empty when it failed, as without any certificate. See AlgorithmId.
     method<&ClsPfx::ToBinary>("ToBinary"),

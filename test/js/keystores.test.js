@@ -85,6 +85,7 @@ test('keeps to the names and order that a PFX is asked for', () => {
   ok(pfx, 'SetSafeBagAttr', false, 1, 'friendlyName', 'The root', '');
   ok(pfx, 'SetSafeBagAttr', true, 0, 'localKeyId', '0102', 'hex');
   ok(pfx, 'SetSafeBagAttr', false, 0, 'localKeyId', '258', 'decimal');
+  assert.ok(!pfx.SetSafeBagAttr(false, 0, 'localKeyId', 'no', 'hex'));  // and it stays what it was
   assert.strictEqual(pfx.FindCertByLocalKeyId('AQI=', 'base64').SubjectCN, 'Test Client');
   assert.ok(pfx.FindCertByLocalKeyId('03', 'hex') === null && pfx.FindCertByLocalKeyId('no', 'hex') === null);
 

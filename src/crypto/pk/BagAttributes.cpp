@@ -387,10 +387,10 @@ bool SafeBagAttributes::setByName(TextView name, TextView value, TextView encodi
     if (is("friendlyName") || is("keyContainerName") || is("keyName")) return friendlyName.setString(value);
     if (is("storageProvider")) return cspName.setString(value);
     if (is("localKeyId")) {
-        localKeyId.clear();
-        if (value.empty() || (localKeyId.appendEncoded(value, encoding) && !localKeyId.isEmpty())) return true;
-        localKeyId.clear();
-        return fail(log, "Invalid data for the given encoding");
+        DataBuffer id;
+        if (!value.empty() && (!id.appendEncoded(value, encoding) || id.isEmpty()))
+            return fail(log, "Invalid data for the given encoding");
+        return (localKeyId.takeDb(id), true);
     }
     if (!is("enhancedKeyUsage")) return false;
     removeOtherAttr(keyUsageOid);
