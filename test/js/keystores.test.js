@@ -86,6 +86,10 @@ test('keeps to the names and order that a PFX is asked for', () => {
   ok(pfx, 'SetSafeBagAttr', true, 0, 'localKeyId', '0102', 'hex');
   ok(pfx, 'SetSafeBagAttr', false, 0, 'localKeyId', '258', 'decimal');
   assert.ok(!pfx.SetSafeBagAttr(false, 0, 'localKeyId', 'no', 'hex'));  // and it stays what it was
+  const other = new Pfx();
+  ok(pfx, 'SetSafeBagAttr', false, 0, 'friendlyName', 'Ann', '');
+  ok(other, 'AddCert', cert, true);
+  assert.strictEqual(other.GetSafeBagAttr(false, 0, 'friendlyName'), '');  // each file has its own names and numbers
   assert.strictEqual(pfx.FindCertByLocalKeyId('AQI=', 'base64').SubjectCN, 'Test Client');
   assert.ok(pfx.FindCertByLocalKeyId('03', 'hex') === null && pfx.FindCertByLocalKeyId('no', 'hex') === null);
 

@@ -81,9 +81,10 @@ void Pkcs12::addKeyIfNew(std::unique_ptr<UnshroudedKey2> key) {
     if (!m_knownKeys.contains(publicValue(key->key))) appendKey(std::move(key));
 }
 
-void Pkcs12::addCertIfNew(Ref<Certificate> certificate, LogBase& log) {
+void Pkcs12::addCertIfNew(const Ref<Certificate>& certificate, LogBase& log) {
     const auto found = m_certsByDer.find(derOf(*certificate));
-    if (found == m_certsByDer.end()) return appendCert(std::move(certificate));
+    // A copy, since others go on using the certificate, and its attributes here are this file's.
+    if (found == m_certsByDer.end()) return appendCert(certificate->copy(log));
     Certificate& there = *found->second;
     if (&there == certificate.get()) return;
     there.takeKeyFrom(*certificate, log);

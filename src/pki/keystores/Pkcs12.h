@@ -54,7 +54,7 @@ public:
     void clearAll();
     // The same key or certificate, byte for byte, is not added twice.
     void addKeyIfNew(std::unique_ptr<UnshroudedKey2> key);
-    void addCertIfNew(Ref<Certificate> certificate, LogBase& log);
+    void addCertIfNew(const Ref<Certificate>& certificate, LogBase& log);
     // A key with its certificate, which comes first, and the issuers of that. The certificate takes the key.
     bool addKeyWithChain(std::unique_ptr<UnshroudedKey2> key, const Certs& chain, LogBase& log);
 
