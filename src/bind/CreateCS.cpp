@@ -5,7 +5,8 @@
 
 namespace quarvel {
 
-// Opens stores of certificates. Each method gives a CertStore, or null when it failed.
+// Opens stores of certificates: OpenCurrentUserStore the user's own, certificates.pem in ~/.config/quarvel,
+// OpenFileStore any other. Each method gives a CertStore, or null when it failed.
 static constexpr Member members[] = {
     // True lets OpenFileStore and OpenCurrentUserStore open stores that can't be changed, and make no files. False at
     // first.
