@@ -82,7 +82,7 @@ static constexpr Member members[] = {
     method<&ClsRsa::OpenSslVerifyString>("OpenSslVerifyString"),
     // Null when the signature doesn't hold.
     method<&ClsRsa::OpenSslVerifyStringENC>("OpenSslVerifyStringENC"),
-    // Takes the key of a certificate: the private one, if the certificate has it, or the public one.
+    // Takes the public key of a certificate, or its private one with usePrivateKey: false when it has none.
     method<&ClsRsa::SetX509Cert>("SetX509Cert"),
     // The signature takes the place of what its object has.
     method<&ClsRsa::SignBd>("SignBd"),

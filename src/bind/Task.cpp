@@ -12,7 +12,7 @@ static constexpr Member members[] = {
     // True also when it has failed or was stopped.
     property<&ClsTask::get_Finished>("Finished"),
     heartbeatMs,
-    // True before Run.
+    // True until it works.
     property<&ClsTask::get_Inert>("Inert"),
     // True, set before Run, keeps all that the task tells of its progress, for ProgressInfoName and ProgressInfoValue.
     property<&ClsTask::get_KeepProgressLog, &ClsTask::put_KeepProgressLog>("KeepProgressLog"),

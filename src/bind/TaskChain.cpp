@@ -8,7 +8,7 @@ static constexpr Member members[] = {
     // True also when a task has failed.
     property<&ClsTaskChain::get_Finished>("Finished"),
     heartbeatMs,
-    // True before Run.
+    // True until it works.
     property<&ClsTaskChain::get_Inert>("Inert"),
     // True while a task works.
     property<&ClsTaskChain::get_Live>("Live"),

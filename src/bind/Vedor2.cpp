@@ -101,8 +101,9 @@ static constexpr Member members[] = {
     secret(property<&ClsVedor2::get_SecretKey, &ClsVedor2::put_SecretKey>("SecretKey")),
     // "RSASSA-PSS", or "PKCS1-V1_5" as at first.
     property<&ClsVedor2::get_SigningAlg, &ClsVedor2::put_SigningAlg>("SigningAlg"),
-    // What signatures say beside the digest, as JSON: "contentType", "signingTime" and "messageDigest" at first;
-    // "signingCertificateV2" names the certificate, "timestampToken" asks an authority for a time stamp.
+    // What signatures say beside the digest, as JSON. At first {"contentType":1,"signingTime":1,"messageDigest":1}.
+    // "signingCertificateV2":1 names the certificate, "timestampToken":{"enabled":true,"tsaUrl":"https://…"} has an
+    // authority stamp the time.
     property<&ClsVedor2::get_SigningAttributes, &ClsVedor2::put_SigningAttributes>("SigningAttributes"),
     uncommonOptions,
     // For "uu" as EncodingMode. Decoding sets it.
