@@ -43,7 +43,7 @@ int main() {
         if (!list.addFiles(spec, nullptr, nullptr, log)) std::puts("The tree cannot be listed.");
         for (list.rewind(), count = bytes = 0; list.hasCurrent(); list.nextFile(), ++count) {
             list.getCurrentFullPath(path);
-            bytes += list.getCurrentSize() + (list.getCurrentLastModified().unixSeconds > 0);
+            bytes += list.getCurrentSize() + (list.current().modified > 0);
         }
     });
     printf("%llu entries: %.0f ms, find %.0f ms, ratio %.2f\n", static_cast<unsigned long long>(count), ours, find,

@@ -24,6 +24,9 @@ class Ref;
 // LastErrorText. A log also carries the settings that reach down to every operation it is given to.
 //
 // Log calls never fail the operation that makes them. Secrets are never logged, in no form.
+//
+// The texts are an interface: programs look for them in LastErrorText. So they stay letter for letter, slips and all;
+// new ones may come beside them.
 class LogBase {
 public:
     LogBase() = default;

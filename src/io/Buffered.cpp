@@ -45,7 +45,6 @@ size_t BufferedOutput::writeItems(const void* items, size_t itemSize, size_t cou
 }
 
 bool BufferedOutput::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) {
-    m_put += count;
     if (count > sizeof m_block - m_held) {
         if (!flush(io, log)) return false;
         if (count >= sizeof m_block) {

@@ -39,20 +39,17 @@ public:
     [[nodiscard]] bool putByte(uint8_t byte, const _qvIoParams& io, LogBase& log) {
         if (m_held == sizeof m_block && !flush(io, log)) return false;
         m_block[m_held++] = byte;
-        ++m_put;
         return m_held < sizeof m_block ? !m_failed : flush(io, log);
     }
     // The number of items, or 0 when they were lost.
     size_t writeItems(const void* items, size_t itemSize, size_t count, const _qvIoParams& io, LogBase& log);
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
     [[nodiscard]] bool flush(const _qvIoParams& io, LogBase& log);
-    uint64_t getBytesPut() const { return m_put; }
 
 private:
     uint8_t m_block[4096];
     size_t m_held = 0;
     _qvOutput* m_output = nullptr;
-    uint64_t m_put = 0;
 };
 
 }  // namespace quarvel

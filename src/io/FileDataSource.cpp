@@ -17,7 +17,6 @@ bool _qvFileDataSource::openDataSourceFile(TextView path, LogBase& log) {
     closeFile();
     int reason = FileSys::opened;
     const bool opened = FileSys::openForReadInto(m_file, path, reason, log);
-    m_pathNotFound = !opened && reason == FileSys::pathNotFound;
     m_accessDenied = !opened && reason == FileSys::accessDenied;
     if (opened)
         m_path.setString(path);

@@ -14,7 +14,6 @@ public:
     [[nodiscard]] bool openDataSourceFileUtf8(TextView path, LogBase& log) { return openDataSourceFile(path, log); }
     void closeFile();
     // Why the last file could not be opened.
-    bool wasPathNotFound() const { return m_pathNotFound; }
     bool wasAccessDenied() const { return m_accessDenied; }
 
     int64_t getFileSize64(LogBase* log = nullptr) const;  // -1 when no file is open
@@ -36,7 +35,7 @@ private:
     QuarvelHandle m_file;
     StringBuffer m_path;
     bool m_ended = false;
-    bool m_pathNotFound = false, m_accessDenied = false;
+    bool m_accessDenied = false;
 };
 
 }  // namespace quarvel

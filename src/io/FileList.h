@@ -76,7 +76,6 @@ public:
     uint64_t getCurrentSize() const { return current().size; }
     bool currentIsDirectory() const { return current().isDirectory(); }
     bool currentIsLink() const { return current().isLink(); }
-    FileTime64 getCurrentLastModified() const { return FileTime64(current().modified); }
     const platform::FileStatus& current() const;
     void clearFiles();
 

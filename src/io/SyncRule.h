@@ -1,13 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace quarvel {
 
-// Which files a transfer of a whole tree takes, by what stands at its other end. Each class that synchronises trees has
-// numbers of its own for such rules:
-//
-//     constexpr SyncRule missingOrNewer{.missing = true, .newer = true};
+// Which files a transfer of a whole tree takes, by what stands at its other end.
 struct SyncRule {
     bool all = false;
     bool missing = false;    // what the other end lacks; else only files that it has
@@ -24,5 +22,43 @@ struct SyncRule {
         return (newer && source.lastModified > target->lastModified) || (otherSize && source.size != target->size);
     }
 };
+
+// A rule as programs name it, by a number, and as logs do.
+struct SyncMode {
+    int number;
+    const char* description;
+    SyncRule rule;
+};
+inline constexpr SyncMode uploadModes[] = {
+    {0, "mode 0: Upload all files.", {.all = true}},
+    {1, "mode 1: Upload only missing files.", {.missing = true}},
+    {2, "mode 2: Upload missing and newer files.", {.missing = true, .newer = true}},
+    {3, "mode 3: Upload only newer (already existing) files.", {.newer = true}},
+    {4, "mode 4: Upload missing or files with size differences.", {.missing = true, .otherSize = true}},
+    {5,
+     "mode 5: Upload missing, newer, or files with size differences.",
+     {.missing = true, .newer = true, .otherSize = true}},
+};
+inline constexpr SyncMode downloadModes[] = {
+    {0, "mode 0: Download all files.", {.all = true}},
+    {1, "mode 1: Download only missing files.", {.missing = true}},
+    {2, "mode 2: Download missing and newer files.", {.missing = true, .newer = true}},
+    {3, "mode 3: Download only newer (already existing) files.", {.newer = true}},
+    {5, "mode 5: Download missing or files with size differences.", {.missing = true, .otherSize = true}},
+    {6,
+     "mode 6: Download missing, newer, or files with size differences.",
+     {.missing = true, .newer = true, .otherSize = true}},
+};
+
+// Null for a number that none of them has.
+constexpr const SyncMode* findSyncMode(std::span<const SyncMode> modes, int number) {
+    for (const SyncMode& mode : modes)
+        if (mode.number == number) return &mode;
+    return nullptr;
+}
+constexpr SyncRule syncRuleOf(std::span<const SyncMode> modes, int number, SyncRule otherwise) {
+    const SyncMode* const mode = findSyncMode(modes, number);
+    return mode ? mode->rule : otherwise;
+}
 
 }  // namespace quarvel

@@ -54,8 +54,7 @@ public:
     bool getTrailerDictionary(TextView key, _qvPdfDict& out, LogBase& log);
 
     // Pages, found in their tree as far as they are asked for
-    bool walkPageTree(size_t target, LogBase& log);  // 0: all of them
-    bool allPagesWalked() const { return m_allPagesWalked; }
+    bool walkPageTree(size_t target, LogBase& log);               // 0: all of them
     const std::vector<PdfRef>& pages() const { return m_pages; }  // those found so far
     size_t getNumPages(LogBase& log);
     Ref<_qvPdfIndirectObj> getPageObject(int index, LogBase& log);  // the first is 0

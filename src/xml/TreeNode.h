@@ -22,7 +22,7 @@ class TreeNode;
 //     TreeNode::newChild(document->root(), "buyer", "Ann");
 //     document->root().emitXml(true, out);
 //
-// Documents that several may use are reached by handles (Handle.h), which count the references here.
+// Documents that several may use are reached by handles (XmlHandle.h), which count the references here.
 class TreeInfo {
 public:
     ~TreeInfo();

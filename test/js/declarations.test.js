@@ -9,11 +9,12 @@ const path = require('node:path');
 const root = path.join(__dirname, '../..');
 const declarations = path.join(root, 'build/quarvel.d.ts');
 
-test('the examples of the README fit what editors are told of the members', { skip: !fs.existsSync(declarations) }, (t) => {
+test('the examples fit what editors are told of the members', { skip: !fs.existsSync(declarations) }, (t) => {
   const folder = fs.mkdtempSync(path.join(root, 'build/examples-'));
   t.after(() => fs.rmSync(folder, { recursive: true }));
-  const examples = fs.readFileSync(path.join(root, 'README.md'), 'utf8').matchAll(/^### (.*)\n\n```js\n([^]*?)```/gm);
-  for (const [, title, code] of examples) fs.writeFileSync(path.join(folder, `${title}.js`), code);
+  for (const page of fs.readdirSync(path.join(root, 'docs')))
+    for (const [, title, code] of fs.readFileSync(path.join(root, 'docs', page), 'utf8').matchAll(/^## (.*)\n\n```js\n([^]*?)```/gm))
+      fs.writeFileSync(path.join(folder, `${title}.js`), code);
   fs.writeFileSync(path.join(folder, 'net.d.ts'), "import 'net';\ndeclare module 'net' { interface Server { address(): { port: number } } }\n");
   fs.writeFileSync(path.join(folder, 'tsconfig.json'), JSON.stringify({
     compilerOptions: { checkJs: true, noEmit: true, strict: false, module: 'commonjs', moduleDetection: 'force', target: 'es2022', types: ['node'], paths: { quarvel: [declarations] } },

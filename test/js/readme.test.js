@@ -8,7 +8,8 @@ const os = require('node:os');
 const path = require('node:path');
 
 const root = path.join(__dirname, '../..');
-const sections = fs.readFileSync(path.join(root, 'README.md'), 'utf8').split(/^#+ /m);
+const pages = ['README.md', ...fs.readdirSync(path.join(root, 'docs')).map((name) => `docs/${name}`)];
+const sections = pages.flatMap((page) => fs.readFileSync(path.join(root, page), 'utf8').split(/^#+ /m));
 
 // A comment behind console.log(...) says what it prints.
 for (const section of sections) {

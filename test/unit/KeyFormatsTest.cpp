@@ -51,8 +51,7 @@ TEST(KeyFormats, RsaGoesThroughAllForms) {
         EXPECT_TRUE((key.*write)(text, log) && back.loadAnyString(true, text, nullptr, log)) << errors(log);
         EXPECT_TRUE(back.toPrivateKeyPem(true, again, log) && again.equals(first));
     }
-    for (Write write :
-         {Write(&_qvPublicKey::toPubKeyXml), Write(&_qvPublicKey::toPubKeyJwk), Write(&_qvPublicKey::toPublicKeyPem)}) {
+    for (Write write : {Write(&_qvPublicKey::toPubKeyXml), Write(&_qvPublicKey::toPublicKeyPem)}) {
         text.clear();
         EXPECT_TRUE((key.*write)(text, log) && back.loadAnyString(false, text, nullptr, log)) << errors(log);
         EXPECT_TRUE(!back.isPrivateKey() && back.matches(key, log));

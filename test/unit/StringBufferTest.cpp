@@ -32,6 +32,12 @@ TEST(StringBuffer, Edits) {
         {"\n\r", [](auto& s) { EXPECT_EQ(s.toCRLF(), 2u); }, "\r\n\r\n"},
         {" a  \t b ", [](auto& s) { s.collapseWhitespace(); }, " a b "},
         {"É straße A-b", [](auto& s) { s.toUpperCase(); }, "É STRAßE A-B"},
+        {"stra\xDF"
+         "e \xF7 \xE9",
+         [](auto& s) { s.toUpperLatin1(); },
+         "STRA\xDF"
+         "E \xF7 \xC9"},
+        {"\xC9 \xD7 A", [](auto& s) { s.toLowerLatin1(); }, "\xE9 \xD7 a"},
         {"x<b>1</b>y<b>1</b>", [](auto& s) { EXPECT_EQ(s.replaceInSections("<b>", "</b>", "1", "2"), 2u); },
          "x<b>2</b>y<b>2</b>"},
         {"cat catalog a_cat cat", [](auto& s) { s.replaceAllWholeWords("cat", "dog", false); },

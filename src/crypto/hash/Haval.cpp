@@ -100,7 +100,6 @@ Haval2::Haval2(int bits, int passes)
 }
 
 void Haval2::setOutputBits(int bits) { *this = Haval2(bits, m_passes); }
-void Haval2::setPasses(int passes) { *this = Haval2(m_bits, passes); }
 
 void Haval2::initialize() {
     State state;

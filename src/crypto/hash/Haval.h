@@ -14,7 +14,6 @@ public:
 
     void setOutputBits(int bits);
     int getOutputBits() const { return m_bits; }
-    void setPasses(int passes);
 
 protected:
     void finish(uint8_t* out) override;

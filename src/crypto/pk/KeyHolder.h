@@ -96,7 +96,6 @@ public:
     bool toPrivKeyXml(StringBuffer& out, LogBase& log) const;
     bool toPubKeyXml(StringBuffer& out, LogBase& log) const;
     bool toPrivKeyJwk(StringBuffer& out, LogBase& log) const;
-    bool toPubKeyJwk(StringBuffer& out, LogBase& log) const;
     bool toOpenSshKeyV1(TextView cipherName, TextView password, DataBuffer& out, LogBase& log) const;
     void appendKeyAttributeLines(StringBuffer& out) const;
 

@@ -43,12 +43,12 @@ bool appendJwkNumber(TextView name, const MpInt& number, StringBuffer& out) {
     return out.append3(",\"", name, "\":\"") && mpIntToBase64Url(number, out) && out.appendChar('"');
 }
 
-bool writeRsaJwk(const rsa_key& key, bool withPrivate, StringBuffer& out) {
+bool writeRsaJwk(const rsa_key& key, StringBuffer& out) {
     const std::pair<const char*, const MpInt*> numbers[] = {{"n", &key.n},   {"e", &key.e},    {"d", &key.d},
                                                             {"p", &key.p},   {"q", &key.q},    {"dp", &key.dP},
                                                             {"dq", &key.dQ}, {"qi", &key.qInv}};
     out.append("{\"kty\":\"RSA\"");
-    for (auto& [name, number] : std::span(numbers).first(withPrivate ? std::size(numbers) : 2))
+    for (auto& [name, number] : numbers)
         if (!appendJwkNumber(name, *number, out)) return (out.secureClear(), false);
     return out.appendChar('}');
 }
@@ -169,15 +169,8 @@ bool _qvPublicKey::toPrivKeyJwk(StringBuffer& out, LogBase& log) const {
     out.secureClear();
     out.setSecure(true);
     if (!isPrivateKey()) return fail(log, "No private key.");
-    if (isRsa()) return writeRsaJwk(*rsaKey(), true, out);
+    if (isRsa()) return writeRsaJwk(*rsaKey(), out);
     return isEcc() ? eccKey()->toEccPrivateKeyJwk(out, log) : fail(log, "Only RSA and EC keys are written as JWK.");
-}
-
-bool _qvPublicKey::toPubKeyJwk(StringBuffer& out, LogBase& log) const {
-    out.clear();
-    if (isRsa()) return writeRsaJwk(*rsaKey(), false, out);
-    if (isEcc()) return eccKey()->toEccPublicKeyJwk(out, false, log);
-    return fail(log, isEmpty() ? "No public key." : "Only RSA and EC keys are written as JWK.");
 }
 
 // What tells keys apart

@@ -9,24 +9,6 @@ namespace quarvel {
 
 namespace {
 
-struct Mode {
-    int number;
-    SyncRule rule;
-};
-constexpr Mode modes[] = {
-    {1, {.missing = true}},
-    {2, {.missing = true, .newer = true}},
-    {3, {.newer = true}},
-    {5, {.missing = true, .otherSize = true}},
-    {6, {.missing = true, .newer = true, .otherSize = true}},
-};
-
-SyncRule ruleOf(int mode) {
-    for (const Mode& each : modes)
-        if (each.number == mode) return each.rule;
-    return {.all = true};
-}
-
 // What a walk down the remote tree does with what it finds.
 class Visitor {
 public:
@@ -83,7 +65,8 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
 
 class Download final : public Visitor {
 public:
-    Download(const FtpWalk& walk, const XString& root, int mode) : m_walk(walk), m_root(root), m_rule(ruleOf(mode)) {}
+    Download(const FtpWalk& walk, const XString& root, int mode)
+        : m_walk(walk), m_root(root), m_rule(syncRuleOf(downloadModes, mode, {.all = true})) {}
 
     bool visitFile(const qvFileInfo& entry, const std::string& path) override {
         XString local;

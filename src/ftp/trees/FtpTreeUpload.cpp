@@ -10,20 +10,6 @@ namespace quarvel {
 
 namespace {
 
-struct Mode {
-    const char* description;
-    SyncRule rule;
-};
-constexpr Mode modes[] = {
-    {"mode 0: Upload all files.", {.all = true}},
-    {"mode 1: Upload only missing files.", {.missing = true}},
-    {"mode 2: Upload missing and newer files.", {.missing = true, .newer = true}},
-    {"mode 3: Upload only newer (already existing) files.", {.newer = true}},
-    {"mode 4: Upload missing or files with size differences.", {.missing = true, .otherSize = true}},
-    {"mode 5: Upload missing, newer, or files with size differences.",
-     {.missing = true, .newer = true, .otherSize = true}},
-};
-constexpr SyncRule takesAll{.all = true};
 constexpr const char* notAll = "Not all files transferred";
 
 // A listing often leaves out the seconds, or the time of day. Our time is cut to the same before the two are compared.
@@ -267,7 +253,7 @@ private:
 
     const FtpWalk& m_walk;
     const FtpTreeUpload& m_how;
-    const SyncRule& m_rule;
+    const SyncRule m_rule;
     std::string m_base, m_current;
     std::unordered_set<std::string> m_created;  // directories with nothing in them yet
     bool m_usesRelativePaths = false;
@@ -283,9 +269,9 @@ bool uploadFtpTree(const FtpWalk& walk, const FtpTreeUpload& upload) {
     FtpTreeUpload how = upload;
     how.localRoot.trim2();
     log.LogDataX("localRootDir", how.localRoot);
-    const bool isKnown = how.mode >= 0 && size_t(how.mode) < std::size(modes) && !how.plan;
-    const SyncRule& rule = isKnown ? modes[how.mode].rule : takesAll;
-    if (isKnown) log.LogInfo(modes[how.mode].description);
+    const SyncMode* const mode = how.plan ? nullptr : findSyncMode(uploadModes, how.mode);
+    const SyncRule rule = mode ? mode->rule : SyncRule{.all = true};
+    if (mode) log.LogInfo(mode->description);
     if (rule.otherSize && !walk.engine.settings.binary) {
         log.LogInfo("Warning: The current transfer mode is ASCII.");
         log.LogInfo(

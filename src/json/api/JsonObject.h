@@ -16,8 +16,8 @@ class _qvHashMap;
 
 // A handle on a JSON object, and the way in which the rest of the library reads and builds JSON. A new one is {}.
 //
-// Members are reached by index, by name, or by path (Path.h), in front of which PathPrefix is put. The operations in
-// small letters are for other classes: they take no prefix, clear no log, and never open a file.
+// Members are reached by index, by name, or by path (JsonPath.h), in front of which PathPrefix is put. The operations
+// in small letters are for other classes: they take no prefix, clear no log, and never open a file.
 class ClsJsonObject final : public ClsJsonItems {
 public:
     bool toString(XString& out) override { return Emit(out); }

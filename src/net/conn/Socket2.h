@@ -98,9 +98,6 @@ public:
     // Appends what comes first, at most this many bytes.
     [[nodiscard]] bool receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
                                     LogBase& log);
-    // Receives until the output holds this many bytes, and none beyond.
-    [[nodiscard]] bool receiveBytesUpTo(size_t size, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io,
-                                        LogBase& log);
     // Replace the output by everything up to and with the marker.
     [[nodiscard]] bool receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs,
                                            const SocketParams& io, LogBase& log);

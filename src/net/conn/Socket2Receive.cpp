@@ -30,13 +30,6 @@ bool Socket2::receiveBytes(size_t most, DataBuffer& out, uint32_t timeoutMs, con
     return success;
 }
 
-bool Socket2::receiveBytesUpTo(size_t size, DataBuffer& out, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
-    constexpr size_t mostAtOnce = 1 << 20;  // the size may come from the peer
-    while (out.getSize() < size)
-        if (!receiveBytes(std::min(size - out.getSize(), mostAtOnce), out, timeoutMs, io, log)) return false;
-    return true;
-}
-
 bool Socket2::receiveUntilMatchSb(const StringBuffer& marker, StringBuffer& out, uint32_t timeoutMs,
                                   const SocketParams& io, LogBase& log) {
     Turn reading(m_readLock, timeoutMs, io, log);

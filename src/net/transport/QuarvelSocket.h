@@ -106,7 +106,6 @@ public:
         return direction == PerformanceMon::send ? m_sendRate : m_receiveRate;
     }
     // Whether received bytes count as the call's progress.
-    void setCountReceived(bool on) { m_countReceived = on; }
 
     // What was given as a host may be a URL, or an address in brackets.
     static void bareHost(TextView given, StringBuffer& host);
@@ -169,7 +168,7 @@ private:
     BandwidthThrottle m_throttleUp, m_throttleDown;
     BulkSendBehavior m_bulk;
     PerformanceMon m_sendRate{PerformanceMon::send}, m_receiveRate{PerformanceMon::receive};
-    std::atomic<bool> m_measuring{false}, m_countReceived{true};
+    std::atomic<bool> m_measuring{false};
     std::atomic<uint32_t> m_sendBuffer{0}, m_receiveBuffer{0};  // 0: the system tunes it
 };
 

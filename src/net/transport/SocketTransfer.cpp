@@ -153,7 +153,7 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
         if (count > 0) {
             out.addToSize(size_t(count));
             if (m_measuring) m_receiveRate.updatePerformance32(uint64_t(count), io.monitor());
-            if (m_countReceived && io.monitor()) io.monitor()->consumeProgressNoAbort(count, log);
+            if (io.monitor()) io.monitor()->consumeProgressNoAbort(count, log);
             return true;
         }
         const int error = count < 0 ? platform::networkError() : 0;

@@ -151,7 +151,6 @@ public:
 
 private:
     bool loadContent(Asn1& content, TextView password, LogBase& log);
-    bool failLoading(TextView reason, LogBase& log);
     bool extractCerts(Bytes der, SystemCerts* store, LogBase& log);
 
     StringBuffer m_jsonPath;

@@ -5,30 +5,14 @@
 
 namespace quarvel {
 
-namespace {
-
-SyncRule ruleOf(int mode) {
-    switch (mode) {
-        case 0:
-            return {.all = true};
-        case 1:
-            return {.missing = true};
-        case 2:
-            return {.missing = true, .newer = true};
-        case 4:
-            return {.missing = true, .otherSize = true};
-        case 5:
-            return {.missing = true, .newer = true, .otherSize = true};
-    }
-    return {.newer = true};
-}
-
-}  // namespace
-
 class ScpTrees::LocalWalk {
 public:
     LocalWalk(ScpTrees& trees, int mode, const Files& remote)
-        : m_settings(trees.m_settings), m_io(trees.m_io), m_log(trees.m_log), m_rule(ruleOf(mode)), m_remote(remote) {}
+        : m_settings(trees.m_settings),
+          m_io(trees.m_io),
+          m_log(trees.m_log),
+          m_rule(syncRuleOf(uploadModes, mode, {.newer = true})),
+          m_remote(remote) {}
 
     ScpTalk* talk = nullptr;  // to send
     Cost* cost = nullptr;     // to measure

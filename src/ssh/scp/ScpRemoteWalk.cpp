@@ -7,26 +7,6 @@
 
 namespace quarvel {
 
-namespace {
-
-SyncRule ruleOf(int mode) {
-    switch (mode) {
-        case 0:
-            return {.all = true};
-        case 1:
-            return {.missing = true};
-        case 2:
-            return {.missing = true, .newer = true};
-        case 5:
-            return {.missing = true, .otherSize = true};
-        case 6:
-            return {.missing = true, .newer = true, .otherSize = true};
-    }
-    return {.newer = true};
-}
-
-}  // namespace
-
 class ScpTrees::RemoteWalk {
 public:
     RemoteWalk(ScpTrees& trees, ScpTalk& talk, const XString& localRoot, int mode, bool recurse)
@@ -35,7 +15,7 @@ public:
           m_log(trees.m_log),
           m_talk(talk),
           m_localRoot(localRoot),
-          m_rule(ruleOf(mode)),
+          m_rule(syncRuleOf(downloadModes, mode, {.newer = true})),
           m_recurse(recurse) {}
 
     enum Purpose { measure, list, fetch } purpose = fetch;

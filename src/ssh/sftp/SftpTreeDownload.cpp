@@ -9,25 +9,8 @@ namespace quarvel {
 
 namespace {
 
-struct Mode {
-    int number;
-    const char* description;
-    SyncRule rule;
-};
-constexpr int deletesRemoteFiles = 99;
-constexpr Mode modes[] = {
-    {0, "mode 0: Download all files.", {.all = true}},
-    {1, "mode 1: Download only missing files.", {.missing = true}},
-    {2, "mode 2: Download missing and newer files.", {.missing = true, .newer = true}},
-    {3, "mode 3: Download only newer (already existing) files.", {.newer = true}},
-    {5, "mode 5: Download missing or files with size differences.", {.missing = true, .otherSize = true}},
-    {6,
-     "mode 6: Download missing, newer, or files with size differences.",
-     {.missing = true, .newer = true, .otherSize = true}},
-    {deletesRemoteFiles,
-     "mode 99: Do not download files, but instead delete remote files that do not exist locally.",
-     {}},
-};
+constexpr SyncMode deletesRemoteFiles{
+    99, "mode 99: Do not download files, but instead delete remote files that do not exist locally.", {}};
 
 // A name that would lead out of its directory, or is none.
 bool isPlainName(const XString& name) {
@@ -39,14 +22,14 @@ bool isPlainName(const XString& name) {
 
 class SftpTrees::Download {
 public:
-    Download(SftpTrees& trees, const Mode& mode, bool recurse)
+    Download(SftpTrees& trees, const SyncMode& mode, bool recurse)
         : m_session(trees.m_session),
           m_settings(trees.m_settings),
           m_io(trees.m_io),
           m_log(trees.m_log),
           m_mode(mode),
           m_recurse(recurse),
-          m_deletes(mode.number == deletesRemoteFiles),
+          m_deletes(&mode == &deletesRemoteFiles),
           m_skipsEmptyFiles(m_log.hasOption("NoSyncDownloadEmptyFiles")) {}
 
     bool run(const XString& remoteRoot, const XString& localRoot) {
@@ -196,7 +179,7 @@ private:
     const Settings& m_settings;
     const SocketParams& m_io;
     LogBase& m_log;
-    const Mode& m_mode;
+    const SyncMode& m_mode;
     const bool m_recurse, m_deletes, m_skipsEmptyFiles;
     XString m_root;
     std::vector<Folder> m_waiting;
@@ -204,8 +187,9 @@ private:
 
 bool SftpTrees::syncTreeDownload(const XString& remoteRoot, const XString& localRoot, int number, bool recurse) {
     const LogContextExitor context(m_log, "syncTreeDownload");
-    const auto mode = std::ranges::find(modes, number, &Mode::number);
-    if (mode == std::end(modes)) return fail(m_log, "Not a valid mode");
+    const SyncMode* const mode =
+        number == deletesRemoteFiles.number ? &deletesRemoteFiles : findSyncMode(downloadModes, number);
+    if (!mode) return fail(m_log, "Not a valid mode");
     m_log.LogInfo(mode->description);
     XString remote(remoteRoot), local(localRoot);
     if (!remote.isEmpty() && !remote.view().ends_with('/')) remote.appendUtf8("/");
@@ -215,7 +199,7 @@ bool SftpTrees::syncTreeDownload(const XString& remoteRoot, const XString& local
     m_log.LogDataBool("recursiveDescend", recurse);
     // Without a local tree, a mistyped name would call all remote files missing here.
     qvFileInfo root;
-    const bool isThere = number != deletesRemoteFiles || (root.loadFileInfoUtf8(local, m_log) && root.isDirectory);
+    const bool isThere = mode != &deletesRemoteFiles || (root.loadFileInfoUtf8(local, m_log) && root.isDirectory);
     if (local.isEmpty() || !isThere) return fail(m_log, "There is no such local root directory.");
     if (!ensureDirUtf8(local, m_log)) return fail(m_log, "Failed to create local root directory.");
     return Download(*this, *mode, recurse).run(remote, local);

@@ -6,24 +6,6 @@
 
 namespace quarvel {
 
-namespace {
-
-struct Mode {
-    const char* description;
-    SyncRule rule;
-};
-constexpr Mode modes[] = {
-    {"mode 0: Upload all files.", {.all = true}},
-    {"mode 1: Upload only missing files.", {.missing = true}},
-    {"mode 2: Upload missing and newer files.", {.missing = true, .newer = true}},
-    {"mode 3: Upload only newer (already existing) files.", {.newer = true}},
-    {"mode 4: Upload missing or files with size differences.", {.missing = true, .otherSize = true}},
-    {"mode 5: Upload missing, newer, or files with size differences.",
-     {.missing = true, .newer = true, .otherSize = true}},
-};
-
-}  // namespace
-
 class SftpTrees::Upload {
 public:
     Upload(SftpTrees& trees, const SyncRule& rule, const XString& remoteRoot)
@@ -186,16 +168,15 @@ private:
     const Settings& m_settings;
     const SocketParams& m_io;
     LogBase& m_log;
-    const SyncRule& m_rule;
+    const SyncRule m_rule;
     const XString m_root;
     bool m_writesInPlace = false;
 };
 
 bool SftpTrees::syncTreeUpload(const XString& localRoot, const XString& remoteRoot, int number, bool recurse) {
     const LogContextExitor context(m_log, "syncTreeUpload");
-    const bool isKnown = number >= 0 && size_t(number) < std::size(modes);
-    const Mode& mode = modes[isKnown ? number : 1];
-    if (isKnown) m_log.LogInfo(mode.description);
+    const SyncMode* const mode = findSyncMode(uploadModes, number);
+    if (mode) m_log.LogInfo(mode->description);
     XString remote(remoteRoot), local(localRoot);
     if (!remote.isEmpty() && !remote.view().ends_with('/')) remote.appendUtf8("/");
     local.replaceChar('\\', '/');
@@ -233,7 +214,7 @@ bool SftpTrees::syncTreeUpload(const XString& localRoot, const XString& remoteRo
     for (files.rewind(); files.hasCurrent(); files.nextFile())
         if (files.current().isRegular()) total += int64_t(files.getCurrentSize());
     if (m_io.monitor()) m_io.monitor()->progressReset(total);
-    return Upload(*this, mode.rule, remote).run(files);
+    return Upload(*this, mode ? mode->rule : SyncRule{.missing = true}, remote).run(files);
 }
 
 }  // namespace quarvel

@@ -25,7 +25,7 @@ class TreeNode;
 // handle is on any of its elements. An element that is removed while a handle is on it, or inside it, becomes the
 // root of a document of its own; no handle ever points at nothing.
 //
-// Paths are explained in xml/Path.h. Where an argument is called tagPath, it is one; a tag is just a tag, and
+// Paths are explained in xml/XmlPath.h. Where an argument is called tagPath, it is one; a tag is just a tag, and
 // "*:name" finds it with or without any prefix.
 //
 // The first half of the class, in small letters, is for other classes: UTF-8 in and out, no log cleared, no context

@@ -341,7 +341,6 @@ bool TlsProtocol::readCloseNotify(Late data, uint32_t timeoutMs, const SocketPar
 
 // The connection
 
-bool TlsProtocol::isHandshakeComplete() const { return m_connection->isComplete; }
 bool TlsProtocol::isRenegotiating() const { return m_connection->isRenegotiating; }
 bool TlsProtocol::isCloseNotifyReceived() const { return m_connection->records.isCloseNotifyReceived(); }
 bool TlsProtocol::holdsApplicationData() const { return m_connection->records.holdsApplicationData(); }

@@ -62,7 +62,6 @@ public:
     bool readCloseNotify(Late data, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
     // The connection
-    bool isHandshakeComplete() const;
     bool isRenegotiating() const;
     bool isCloseNotifyReceived() const;
     // Whether data wait that were received already: the endpoint does not know of them.
