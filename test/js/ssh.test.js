@@ -295,7 +295,7 @@ test('Ssh sees that its connection was lost, and keeps what has come', async (t)
   for (const look of [(ssh) => ssh.NumOpenChannels, (ssh, channel) => ssh.ChannelIsOpen(channel), (ssh, channel) => ssh.ChannelPoll(channel, 1) !== -1]) {
     const { ssh, server } = await login(t), channel = start(ssh, 'echo begun; exec sleep 100');
     assert.equal(ssh.ChannelRead(channel), 6, ssh.LastErrorText);
-    execFileSync('pkill', ['-KILL', '-P', String(server.child.pid)]);
+    execFileSync('pkill', ['-KILL', '-P', String(server.child.pid)], { env: { ...process.env, LD_PRELOAD: '' } });
     for (const latest = Date.now() + 20000; look(ssh, channel); await new Promise(setImmediate)) assert.ok(Date.now() < latest);
     assert.deepEqual([ssh.NumOpenChannels, ssh.ChannelIsOpen(channel), ssh.GetReceivedText(channel, 'utf-8')], [0, false, 'begun\n']);
   }
