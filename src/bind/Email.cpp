@@ -27,6 +27,8 @@ static constexpr Member own[] = {
     // True when the mail came encrypted and could be opened.
     property<&ClsEmail::get_Decrypted>("Decrypted"),
     // The date in GMT, as in "Thu, 02 Sep 2021 11:15:00 GMT". Any zone is understood; what is no date changes nothing.
+    // At first it is that of new Email(), and sending keeps it. For one that goes out later, or again:
+    // mail.EmailDateStr = new Date().toUTCString().
     property<&ClsEmail::get_EmailDateStr, &ClsEmail::put_EmailDateStr>("EmailDateStr"),
     // For whom the mail was encrypted, by the certificate that opened it. Empty for others.
     property<&ClsEmail::get_EncryptedBy>("EncryptedBy"),
@@ -426,7 +428,8 @@ static constexpr Member own[] = {
     method<&ClsEmail::SetMbPlainTextBody>("SetMbPlainTextBody"),
     method<&ClsEmail::SetRelatedFilename>("SetRelatedFilename"),
     // A word that is replaced when the mail is sent, in subject, texts and addresses, so that one mail serves many
-    // people. The mail itself keeps it.
+    // people. The mail itself keeps it. The HTML text takes the replacement as HTML: for what others have written, give
+    // it a word of its own, with "&lt;" for "<" and "&amp;" for "&".
     method<&ClsEmail::SetReplacePattern>("SetReplacePattern"),
     // A certificate with its private key, for SendSigned.
     method<&ClsEmail::SetSigningCert>("SetSigningCert"),

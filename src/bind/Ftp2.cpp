@@ -92,13 +92,14 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_KeepSessionLog, &ClsFtp2::put_KeepSessionLog>("KeepSessionLog"),
     // Keeps the connection alive during transfers that take many minutes, for routers that forget it. False at first.
     property<&ClsFtp2::get_LargeFileMeasures, &ClsFtp2::put_LargeFileMeasures>("LargeFileMeasures"),
-    // The server's words on the last command: why a method has failed.
+    // The server's words on the last command, or on what it refused when a method has failed. LastErrorText knows the
+    // other reasons: no connection, a file that is missing here.
     property<&ClsFtp2::get_LastReply>("LastReply"),
     // Which entries GetDirCount counts and GetFilename and its like number, such as "*.csv". "*" at first.
     property<&ClsFtp2::get_ListPattern, &ClsFtp2::put_ListPattern>("ListPattern"),
     // Whether the last login was accepted.
     property<&ClsFtp2::get_LoginVerified>("LoginVerified"),
-    // Whether the last transfer has broken off.
+    // Whether the last download has broken off.
     property<&ClsFtp2::get_PartialTransfer>("PartialTransfer"),
     // True, as at first, opens connections for files from here, as nearly all networks want it. False lets the server
     // connect to this machine.
@@ -175,8 +176,8 @@ static constexpr Member own[] = {
     method<&ClsFtp2::ClearDirCache>("ClearDirCache"),
     // Forgets what SessionLog has.
     method<&ClsFtp2::ClearSessionLog>("ClearSessionLog"),
-    // Begins TLS if AuthTls or Ssl say so, and logs in. ConnectFailReason has the reason for false; 301 is a refused
-    // login.
+    // Begins TLS if AuthTls or Ssl say so, and logs in. ConnectFailReason has the reason for false: 201 is a failure of
+    // AuthTls, also for a certificate that is not to be trusted, and 301 a refused login.
     method<&ClsFtp2::Connect>("Connect", withAsync),
     // Connect without the login; LoginAfterConnectOnly comes next.
     method<&ClsFtp2::ConnectOnly>("ConnectOnly", withAsync),
@@ -304,8 +305,9 @@ static constexpr Member own[] = {
     // log. Then the result is false. Afterwards the current remote folder is the last one of the plan.
     method<&ClsFtp2::PutPlan>("PutPlan", withAsync),
     // Sends all that is in a local folder into the current remote one, and replaces what is there. Each file gets its
-    // name when it is whole: until then it is "name.part", where the server allows that. Files that it refuses are left
-    // out, and the result is false.
+    // name when it is whole: until then it is "name.part", where the server allows that. Files that it refuses, and
+    // folders that can't be read here, are left out, and the result is false. A full disk there, or a file that can't
+    // be read here, ends it. Links to files go as files, other links stay here.
     method<&ClsFtp2::PutTree>("PutTree", withAsync),
     // Any command of the protocol, as it is. SendCommand gives the answer, too.
     method<&ClsFtp2::Quote>("Quote", withAsync),
@@ -348,8 +350,8 @@ static constexpr Member own[] = {
     // missing and newer files, 3 newer ones that are here, 5 missing ones and those of another size, 6 all of these.
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
-    // that are there, 4 missing ones and those of another size, 5 all of these. Any other sends all, and none deletes:
-    // see SyncDeleteRemote.
+    // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
+    // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly sends nothing, and lists in SyncPreview what
     // would go.

@@ -78,7 +78,8 @@ static constexpr Member members[] = {
     // meanwhile.
     method<&ClsOAuth2::Monitor>("Monitor", withAsync),
     // Needs TokenEndpoint, ClientId, RefreshToken and, as a rule, ClientSecret. False: FailureInfo says why, and with
-    // "invalid_grant" in it the user has to sign in again.
+    // "invalid_grant" in it the user has to sign in again. An empty "scope" goes along, which a few providers refuse:
+    // UncommonOptions = "OAUTH2_REFRESH_NO_SCOPE" leaves it out.
     method<&ClsOAuth2::RefreshAccessToken>("RefreshAccessToken", withAsync),
     // A header field for RefreshAccessToken. An empty value removes it.
     method<&ClsOAuth2::SetRefreshHeader>("SetRefreshHeader", withAsync),

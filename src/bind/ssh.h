@@ -15,9 +15,9 @@ inline constexpr Member sshLoginMembers[] = {
     preferIpv6,
     tcpNoDelay,
     connectTimeoutMs,
-    // Tells one server from another: connect once on a way that you trust, keep what it says, and from then on compare
-    // it before you log in. Else a stranger in between gets the password. ssh-keygen may show another one of the same
-    // key.
+    // Tells one server from another: compare it before you log in, or a stranger in between gets the password. Take
+    // what it should be from a first connect on a way that you trust, or by SshKey.GenFingerprint from the server's own
+    // /etc/ssh/ssh_host_….pub; ssh-keygen may show another one of the same key.
     property<&_clsSshClient::get_HostKeyFingerprint>("HostKeyFingerprint"),
     // How long to wait for a silent server. 30,000 at first.
     property<&_clsSshClient::get_IdleTimeoutMs, &_clsSshClient::put_IdleTimeoutMs>("IdleTimeoutMs"),

@@ -48,6 +48,7 @@ public:
     std::atomic<uint64_t> bytesSent{0}, bytesReceived{0};                  // by the running or last transfers
     std::atomic<uint32_t> uploadTransferRate{0}, downloadTransferRate{0};  // bytes per second
     void getLastReply(StringBuffer& out) const { m_control.getLastReply(out); }
+    void setLastReply(TextView text) { m_control.setLastReply(text); }
     void getSessionLog(StringBuffer& out) const { m_control.getSessionLog(out); }
     void setSessionLog(TextView text) { m_control.setSessionLog(text); }
     void clearSessionLog() { setSessionLog(""); }

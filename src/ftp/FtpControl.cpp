@@ -52,6 +52,9 @@ bool FtpControl::isConnected() const {
 }
 
 void FtpControl::getLastReply(StringBuffer& out) const { out = m_lastReply.snapshot(); }
+void FtpControl::setLastReply(TextView text) {
+    m_lastReply.change([&](StringBuffer& last) { last = StringBuffer(text); });
+}
 void FtpControl::getSessionLog(StringBuffer& out) const { m_sessionLog.get(out); }
 void FtpControl::setSessionLog(TextView text) {
     m_sessionLog.clear();
@@ -200,7 +203,7 @@ FtpControl::Line FtpControl::readLine(bool first, FtpReply& reply, const SocketP
     const int status = statusOf(line.view(), behind);
     const bool hasStatus = status && (behind == ' ' || behind == '-');
     line.trim();
-    if (!line.isEmpty()) m_lastReply.change([&](StringBuffer& last) { last = line; });
+    if (!line.isEmpty()) setLastReply(line);
 
     if (first) {
         const char* const fault = line.getSize() < 3 ? "Invalid 1st response line -- too short."

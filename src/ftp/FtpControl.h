@@ -23,6 +23,7 @@ public:
     Ref<Socket2> connection() const { return m_connection.snapshot(); }
     bool isConnected() const;
     void getLastReply(StringBuffer& out) const;
+    void setLastReply(TextView text);
     void getSessionLog(StringBuffer& out) const;
     void setSessionLog(TextView text);
     void clearSessionLog() { setSessionLog(""); }

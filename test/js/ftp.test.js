@@ -232,6 +232,7 @@ test('a tree goes up whole, or the result is false', async (t) => {
     assert.deepStrictEqual(names(server.home), ['run', 'run.part']);
     ftp.PercentDone = () => false;
     assert.strictEqual(ftp.SyncRemoteTree(source, 2), success, ftp.LastErrorText);
+    if (!success) assert.match(ftp.LastReply, /^550 /);
     assert.deepStrictEqual(names(server.home), names(source).filter((name) => success || name !== 'closed/in'));
     for (const name of ['big', 'run', 'run.part']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), files[name]);
     assert.strictEqual(fs.statSync(`${server.home}/run`).mode & 0o777, 0o755);
@@ -356,10 +357,23 @@ test('a folder that nobody may read is no empty one', async (t) => {
     '-m', 'pyftpdlib', '-i', '127.0.0.1', '-p', port, '-d', home, '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
   const ftp = connected({ port: server.port, user: 'zoe', password: 'x' });
   assert.strictEqual(ftp.DownloadTree(`${folder}/copy`), false);
+  assert.match(ftp.LastReply, /^550 /);
   assert.deepStrictEqual(treeOf(`${folder}/copy`).map(([name]) => name), ['closed', 'open', 'open/x', 'open/x ']);
   // Files may go into it all the same.
   ok(ftp, ftp.SyncRemoteTree(makeTree(`${folder}/source`, { 'closed/new': 'new' }), 1));
   assert.strictEqual(fs.readFileSync(`${home}/closed/new`, 'utf8'), 'new');
+
+  const source = makeTree(`${folder}/ours`, { 'a/more': '1', 'closed/in': '2', 'z/more': '3' });
+  fs.chmodSync(home, 0o777);
+  fs.chmodSync(`${source}/closed`, 0);
+  if (isRoot) process.seteuid(65534);
+  try {
+    assert.strictEqual(ftp.SyncRemoteTree(source, 5), false);
+  } finally {
+    if (isRoot) process.seteuid(0);
+    fs.chmodSync(`${source}/closed`, 0o755);
+  }
+  assert.deepStrictEqual(ftp.SyncedFiles.split('\r\n').sort(), ['a/more', 'z/more']);
 });
 
 test('a server with an IPv6 address', async (t) => {

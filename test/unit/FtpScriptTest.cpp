@@ -393,6 +393,10 @@ TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
         EXPECT_EQ(uploadFtpTree(walk, {.localRoot = XString(folder + "tree")}), replaces) << errors();
         const std::string heard = server.heard();
         EXPECT_EQ(heard.substr(heard.find("STOR")), each.commands + std::string("CWD /\n"));
+        if (!replaces) {
+            const FtpScript::Answer& answer = each.answer;
+            EXPECT_EQ(lastReply(), answer.last.empty() ? answer.first : answer.last);  // and not that to CWD
+        }
     }
 }
 

@@ -127,10 +127,14 @@ int putMatchingFtpFiles(const FtpWalk& walk, const XString& localPattern) {
         }
         walk.log.LogDataQpStr("filename", local);
         isComplete = false;
-        if (!isRefused && !upload.skip) break;
+        if (isRefused) continue;
+        walk.leaveOut();
+        if (!upload.skip) break;
     }
-    if (!isComplete) walk.log.LogError(notAll);
-    return isComplete ? count : -1;
+    if (isComplete) return count;
+    walk.endIncomplete();
+    walk.log.LogError(notAll);
+    return -1;
 }
 
 namespace {

@@ -93,7 +93,10 @@ bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath
                 walk.log.LogData("planLine", line);
                 return false;
             }
-            if (step == Step::refused) isComplete = false;
+            if (step == Step::refused) {
+                isComplete = false;
+                walk.leaveOut();
+            }
             if (step == Step::done && !logPath.isEmpty()) {
                 const std::string logged = asLogged(line) + "\r\n";
                 if (!FileSys::appendToFile(logPath, logged.data(), logged.size(), walk.log))
@@ -102,7 +105,9 @@ bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath
         }
         if (monitor && monitor->consumeProgress(1, walk.log)) return fail(walk.log, "Aborted by application");
     }
-    return isComplete || fail(walk.log, "Not all files transferred");
+    if (isComplete) return true;
+    walk.endIncomplete();
+    return fail(walk.log, "Not all files transferred");
 }
 
 }  // namespace quarvel

@@ -32,6 +32,7 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
     if (!(visitor.deletes() ? walk.listForDeletion(listing) : walk.list(listing))) {
         walk.log.LogError("Failed to download directory listing");
         walk.log.LogData("dir", folder);
+        walk.leaveOut();
         return walk.engine.wasListingDenied() && visitor.missFolder(true);
     }
     const auto isSafe = [](const qvFileInfo& entry) { return !entry.isSymbolicLink && isPlainFtpName(entry.path); };
@@ -54,6 +55,7 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
                 walk.returnTo(before);
                 return false;
             }
+            walk.leaveOut();
             return !before.isEmpty() && walk.engine.isConnected() && !walk.isAborted() && visitor.missFolder(false);
         };
         const bool success = visitor.beginFolder(entry, isLeftOut ? std::string() : path) && (isLeftOut || goThrough());
@@ -61,6 +63,12 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
         if (!success) return false;
     }
     return true;
+}
+
+bool walkAll(const FtpWalk& walk, Visitor& visitor, bool recurse) {
+    if (!walkFolder(walk, visitor, "/", recurse, 0)) return false;
+    if (visitor.isIncomplete) walk.endIncomplete();
+    return !visitor.isIncomplete;
 }
 
 class Download final : public Visitor {
@@ -207,7 +215,7 @@ bool downloadFtpTree(const FtpWalk& walk, const XString& localRoot, int mode, bo
         return false;
     }
     Download download(walk, localRoot, mode);
-    return walkFolder(walk, download, "/", recurse, 0) && !download.isIncomplete;
+    return walkAll(walk, download, recurse);
 }
 
 bool deleteMissingFtpFiles(const FtpWalk& walk, const XString& localRoot) {
@@ -218,7 +226,7 @@ bool deleteMissingFtpFiles(const FtpWalk& walk, const XString& localRoot) {
         return fail(walk.log, "There is no such local root directory.");
     }
     DeleteMissing missing(walk, localRoot);
-    return walkFolder(walk, missing, "/", true, 0) && !missing.isIncomplete;
+    return walkAll(walk, missing, true);
 }
 
 bool writeFtpTreeXml(const FtpWalk& walk, StringBuffer& xml) {

@@ -58,8 +58,13 @@ public:
         m_usesRelativePaths = m_walk.engine.state.read([](auto& all) { return all.greeting.contains("WS_FTP"); });
         if (m_usesRelativePaths) m_walk.log.LogInfo("Detected WS_FTP server, using relative paths..");
         if (!m_how.plan && !m_how.preview) m_walk.engine.askForModes(m_walk.io, m_walk.log);
-        const bool success = uploadFolder(root, m_base, 0) && (!m_isIncomplete || fail(m_walk.log, notAll));
+        bool success = uploadFolder(root, m_base, 0);
+        if (success && m_isIncomplete) {
+            m_walk.endIncomplete();
+            success = fail(m_walk.log, notAll);
+        }
         LogNull quiet;  // which knows nothing of an abort
+        const FtpReplyKeeper keeper(m_walk.engine);
         if (!m_usesRelativePaths && m_walk.engine.isConnected() && !m_how.plan &&
             !m_walk.engine.changeRemoteDir(m_base, SocketParams(), quiet))
             m_walk.log.LogInfo("Failed to return to the remote directory where this began.");
@@ -145,6 +150,7 @@ private:
         if (!listLocal(m_walk, local, here)) {
             m_walk.log.LogInfo("Left out, since it cannot be read.");
             m_walk.log.LogData("localDir", local);
+            m_isIncomplete |= !m_how.plan;
             return true;
         }
         std::erase_if(here.files, [&](const auto& file) { return !isSendable(below(local, file.first), file.first); });
@@ -204,6 +210,7 @@ private:
             engine.isConnected() && !m_walk.isAborted() && (isSent || (upload.tookNone && !isDiskFull));
         if (engine.isConnected() && !upload.tookNone) {
             LogNull quiet;  // which knows nothing of an abort
+            const FtpReplyKeeper keeper(engine);
             std::ignore = engine.deleteFile(part, SocketParams(), quiet);
         }
         if (!mayGoInPlace || !m_walk.uploadFile(name, local, upload)) return false;
@@ -246,7 +253,10 @@ private:
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
         }
-        if (upload.skip) return leaveOut("The server refuses the file.", local);
+        if (upload.skip) {
+            m_walk.leaveOut();
+            return leaveOut("The server refuses the file.", local);
+        }
         m_walk.log.LogData("localFilepath", local);
         return false;
     }

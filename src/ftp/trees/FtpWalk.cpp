@@ -54,6 +54,7 @@ bool FtpWalk::leave(const StringBuffer& before) const {
 
 void FtpWalk::returnTo(const StringBuffer& before) const {
     LogNull quiet;  // which knows nothing of an abort
+    const FtpReplyKeeper keeper(engine);
     if (engine.isConnected() && !engine.leaveDirectory(before, SocketParams(), quiet))
         log.LogInfo("Failed to return to the remote directory where this began.");
 }

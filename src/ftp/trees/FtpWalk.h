@@ -28,6 +28,11 @@ struct FtpWalk {
     [[nodiscard]] bool leave(const StringBuffer& before) const;
     // After a failure or an abort: the session goes on where the application left it.
     void returnTo(const StringBuffer& before) const;
+    // Something is left out, and the walk goes on: what the server said to it is the reason of the failure in the end.
+    void leaveOut() const { engine.getLastReply(refusal); }
+    void endIncomplete() const {
+        if (!refusal.isEmpty()) engine.setLastReply(refusal);
+    }
     bool isAborted() const { return io.queryAbort(log); }
     bool isVetoed(void (ProgressEvent::*check)(const char*, bool&), const std::string& path) const {
         bool skip = false;
@@ -40,6 +45,21 @@ struct FtpWalk {
 
     // Deeper than any tree that people have: a server that lists a directory in itself has no end.
     static constexpr int deepest = 200;
+
+    mutable StringBuffer refusal;  // to what was left out last
+};
+
+// While it is there, the application's last reply stays: clearing up must not hide why something failed.
+class FtpReplyKeeper final {
+public:
+    explicit FtpReplyKeeper(_qvFtp2& engine) : m_engine(engine) { engine.getLastReply(m_reply); }
+    ~FtpReplyKeeper() { m_engine.setLastReply(m_reply); }
+    FtpReplyKeeper(const FtpReplyKeeper&) = delete;
+    FtpReplyKeeper& operator=(const FtpReplyKeeper&) = delete;
+
+private:
+    _qvFtp2& m_engine;
+    StringBuffer m_reply;
 };
 
 // The name leads nowhere but into the directory that it stands in.
