@@ -8,7 +8,9 @@ namespace quarvel {
 // Certificates that a program keeps, without their private keys: the methods of CreateCS open one.
 static constexpr Member members[] = {
     property<&ClsCertStore::get_NumCerts>("NumCerts"),
-    // Its private key stays behind. A file is written at once. True also for a certificate that is there already.
+    // Its private key stays behind. A file is written at once, and other processes wait meanwhile; the empty file
+    // beside it, with ".lock" behind its name, is for that and stays. True also for a certificate that is there
+    // already.
     method<&ClsCertStore::AddCert>("AddCert"),
     // Loads cert with the first one whose part is exactly this. certPart is "CN", "Serial", "SubjectDN_withTags"
     // ("C=DE, O=Example, CN=Ann"), "SubjectDN" (the same without tags: "DE, Example, Ann") or "IssuerCN" (the serial

@@ -16,8 +16,8 @@ static constexpr Member members[] = {
     // It ends with the object.
     method<&ClsCreateCS::CreateMemoryStore>("CreateMemoryStore"),
     method<&ClsCreateCS::OpenCurrentUserStore>("OpenCurrentUserStore"),
-    // Reads PEM, DER and P7B files, and makes one that is missing. A file with private keys opens only when ReadOnly is
-    // true.
+    // Reads PEM, DER and P7B files, and makes one that is missing. A file with private keys or lists of revoked
+    // certificates opens only when ReadOnly is true.
     method<&ClsCreateCS::OpenFileStore>("OpenFileStore"),
     // The root certificates that the system trusts. They can't be changed.
     method<&ClsCreateCS::OpenLocalMachineStore>("OpenLocalMachineStore"),

@@ -302,7 +302,8 @@ static constexpr Member own[] = {
     // For a value in a query: "a b&c" becomes "a%20b%26c".
     method<&ClsHttp::UrlEncode>("UrlEncode"),
     // Checks what an authority answered. 0 or 1: there is a good stamp. 2 to 5: it was refused. -1: this is no such
-    // reply. -2: its signature is wrong. authority is the certificate that must have signed.
+    // reply. -2: its signature is wrong. authority is the certificate that must have signed; an empty
+    // one means anybody whose certificate is for time stamps.
     method<&ClsHttp::VerifyTimestampReply>("VerifyTimestampReply"),
     // Posts XML as "text/xml", in the charset that it names, and gives the answer as text. null from status 400 up:
     // PText('POST', …) tells what the server said then.

@@ -258,6 +258,11 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   const checker = Object.assign(new Vedor2(), { CmsOptions: '{"ValidateTimestampTokens": true}' });
   assert.ok(checker.VerifyBytes(content, signature), checker.LastErrorText);
   assert.match(checker.LastJsonData().Emit(), /"timestampSignatureVerified":true/);
+  // The same by a certificate for mail: its owner could date back as he likes.
+  const byOther = Buffer.from(signature), usage = Buffer.from('2b06010505070308', 'hex');
+  for (let at; (at = byOther.indexOf(usage)) >= 0;) byOther[at + 7] = 4;
+  assert.ok(!checker.VerifyBytes(content, byOther));
+  assert.match(checker.LastErrorText, /certificate that signed the timestamp token is not for time stamps/);
   assert.ok(openssl(['cms', '-verify', '-binary', '-inform', 'DER', '-CAfile', root, '-purpose', 'any', '-content', file('data', content)], signature).ok);
 
   one.SigningAttributes = attributes({ enabled: true, tsaUrl: 'http://127.0.0.1:1/' });
