@@ -38,7 +38,7 @@ static constexpr Member members[] = {
     method<&ClsCert::CheckSmartCardPin>("CheckSmartCardPin", succeedsUnlessNegative),
     // The bytes of a .cer file, without the private key. Empty when no certificate is loaded.
     method<&ClsCert::ExportCertDer>("ExportCertDer"),
-    // null when the key is not known, or stays on its card or token.
+    // null when the key is not known, or has to stay where it is, as on a card.
     method<&ClsCert::ExportPrivateKey>("ExportPrivateKey"),
     method<&ClsCert::ExportPublicKey>("ExportPublicKey"),
     // The certificate with its issuers, as far as they are known: from the text or file that was loaded, from

@@ -6,8 +6,8 @@
 
 namespace quarvel {
 
-// Keys and certificates on a card or token, by the PKCS#11 module of its maker: set SharedLibPath, call Initialize,
-// OpenSession and Login, then FindCert. Who signs with that certificate signs on the token.
+// Keys and certificates on a card or token, by the PKCS#11 module of its maker: set SharedLibPath, call OpenSession and
+// Login, then FindCert. Who signs with that certificate signs on the token.
 static constexpr Member members[] = {
     // After FindAllCerts or FindCert.
     property<&ClsPkcs11::get_NumCerts>("NumCerts"),
@@ -24,6 +24,7 @@ static constexpr Member members[] = {
     method<&ClsPkcs11::FindCert>("FindCert"),
     // Call FindAllCerts before. The first index is 0.
     method<&ClsPkcs11::GetCert>("GetCert"),
+    // Discover and OpenSession do it by themselves.
     method<&ClsPkcs11::Initialize>("Initialize"),
     // User type 1 is the user, 0 the security officer. The PIN is kept until the session ends, for keys that want it
     // for each signature; where they have one of their own, all go into one text: {"user": "1234", "sign": "5678"}.
