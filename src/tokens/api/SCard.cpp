@@ -6,6 +6,7 @@
 #include "api/StringTable.h"
 #include "core/WaitingCall.h"
 #include "json/api/JsonObject.h"
+#include "tokens/api/HexText.h"
 #include "tokens/minidriver/MinidriverChoice.h"
 
 namespace quarvel {
@@ -45,18 +46,6 @@ std::string hexOf(std::span<const uint8_t> bytes) {
     StringBuffer hex;
     DataBuffer::encodeHex(bytes.data(), bytes.size(), false, hex);
     return std::string(hex.view());
-}
-
-bool readHex(TextView text, DataBuffer& out, LogBase& log) {
-    size_t digits = 0;
-    bool others = false;
-    for (const char c : text.view()) {
-        const bool isDigit = isxdigit(uint8_t(c));
-        digits += isDigit;
-        others = others || (!isDigit && isalnum(uint8_t(c)));
-    }
-    if (digits % 2 || others) return fail(log, "The text is not hexadecimal, two digits a byte.");
-    return out.appendEncoded(text, "hex");
 }
 
 std::string_view withoutNuls(const DataBuffer& bytes) {

@@ -8,6 +8,7 @@
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
+#include "tokens/api/HexText.h"
 
 namespace quarvel {
 
@@ -174,7 +175,7 @@ int ClsScMinidriver::PinAuthenticate(const XString& pinId, const XBurnAfterUsing
 int ClsScMinidriver::PinAuthenticateHex(const XString& pinId, const XBurnAfterUsing& pin) {
     Call call(*this, "PinAuthenticateHex", false);
     SecretBytes bytes;
-    bytes.appendEncoded(pin, "hex");
+    if (!readHex(pin, bytes, call.log())) return call.finishPin(CardContext::pinNotAsked);
     return call.finishPin(call->authenticatePin(pinId, bytes.bytes(), call.log()));
 }
 
