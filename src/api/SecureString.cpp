@@ -2,6 +2,7 @@
 
 #include "api/StringBuilder.h"
 #include "core/MethodFrame.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "text/Encode.h"
 
@@ -68,9 +69,9 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
     CritSecExitor lock(*this);
     m_hashName.setString(name);
     m_hashName.trim();
-    m_hashId = m_hashName.isEmpty() ? 0 : hashNameToIdLenient(m_hashName);
-    SecretBytes text;
     LogNull none;
+    if (m_hashName.isEmpty() || !findHashOrNone(m_hashName, m_hashId, none)) m_hashId = HashId::none;
+    SecretBytes text;
     getSecData(text, none);
     updateHash(text);
 }
@@ -99,6 +100,8 @@ bool ClsSecureString::AppendSecure(ClsSecureString& text) {
 
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
     MethodFrame frame(*this, "HashVal", MethodFrame::brief);
+    int hashId;
+    if (!findHashOrNone(m_hashName, hashId, frame.log())) return false;
     _clsEncode encode;
     encode.put_EncodingMode(encoding);
     return encode.encodeBinary(m_hash, out, false, frame.log());
@@ -120,6 +123,8 @@ bool ClsSecureString::SecStrEquals(ClsSecureString& other) {
 bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {
     MethodFrame frame(*this, "VerifyHash", MethodFrame::brief);
     _qvLogger& log = frame.log();
+    int hashId;
+    if (!findHashOrNone(m_hashName, hashId, log)) return false;
     if (!m_hashId) {
         log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
         return false;

@@ -86,7 +86,7 @@ static constexpr Member members[] = {
     method<&ClsRsa::SetX509Cert>("SetX509Cert"),
     // The signature takes the place of what its object has.
     method<&ClsRsa::SignBd>("SignBd"),
-    // hashName is "sha256", "sha384" or "sha512"; any unknown one means "sha1".
+    // hashName is "sha256", "sha384" or "sha512"; '' means "sha1". With a name that nobody knows nothing is signed.
     method<&ClsRsa::SignBytes>("SignBytes"),
     // See SignBytes.
     method<&ClsRsa::SignBytesENC>("SignBytesENC"),

@@ -8,8 +8,8 @@ namespace quarvel {
 // A secret that is kept enciphered in memory. Methods of other classes take it in place of a password, such as
 // SetSecurePassword and LoginSecure.
 static constexpr Member members[] = {
-    // Keeps a digest of the text, for HashVal and VerifyHash: "sha256" and its like. Empty, as at first: none. A name
-    // that nobody knows is SHA-1.
+    // Keeps a digest of the text, for HashVal and VerifyHash: "sha256" and its like. Empty, as at first: none. With
+    // a name that nobody knows both fail.
     property<&ClsSecureString::get_MaintainHash, &ClsSecureString::put_MaintainHash>("MaintainHash"),
     // True refuses to append. LoadFile still replaces the text.
     property<&ClsSecureString::get_ReadOnly, &ClsSecureString::put_ReadOnly>("ReadOnly"),

@@ -91,7 +91,7 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_PbesAlgorithm, &ClsVedor2::put_PbesAlgorithm>("PbesAlgorithm"),
     // For "pbes1" and "pbes2". Salt and IterationCount have to be the same on both sides, for "pbes2" the IV, too.
     property<&ClsVedor2::get_PbesPassword, &ClsVedor2::put_PbesPassword>("PbesPassword"),
-    // The cipher for certificates ("pki"): "aes" at first, which any unknown name means, too.
+    // The cipher for certificates ("pki"): "aes" at first.
     property<&ClsVedor2::get_Pkcs7CryptAlg, &ClsVedor2::put_Pkcs7CryptAlg>("Pkcs7CryptAlg"),
     // In bits. 128 at first.
     property<&ClsVedor2::get_Rc2EffectiveKeyLength, &ClsVedor2::put_Rc2EffectiveKeyLength>("Rc2EffectiveKeyLength"),
@@ -285,7 +285,7 @@ static constexpr Member members[] = {
     // Old: take Pbkdf2.
     method<&ClsVedor2::Pbkdf1>("Pbkdf1"),
     // Makes a key of numBits from a password, slowly: 600,000 iterations and more with "sha256". The salt is text in
-    // the encoding, as the result. An unknown hashName means "sha1".
+    // the encoding, as the result.
     method<&ClsVedor2::Pbkdf2>("Pbkdf2"),
     // Both paths may be the same.
     method<&ClsVedor2::QvDecryptFile>("QvDecryptFile", withAsync),

@@ -3,6 +3,7 @@
 #include "core/LogBase.h"
 #include "core/TentativeLog.h"
 #include "core/Version.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/random/Random.h"
 #include "io/DateParser.h"
 #include "pdf/PdfAppearance.h"
@@ -71,8 +72,9 @@ private:
         m_cades.revocationArchival = true;
 
         m_settings.pss = m_options.text("signingAlgorithm").containsNoCase("pss");
-        if (const StringBuffer hash = m_options.text("hashAlgorithm"); !hash.isEmpty())
-            m_settings.hashId = hashNameToIdLenient(hash);
+        if (const StringBuffer hash = m_options.text("hashAlgorithm");
+            !hash.isEmpty() && !findHash(hash, m_settings.hashId, m_log))
+            return false;
         m_settings.embedChain = m_options.flag("embedCertChain", true);
         m_settings.includeRoot = m_options.flag("includeRootCert", true);
         return true;

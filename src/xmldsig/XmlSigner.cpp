@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "io/FileDataSource.h"
 #include "text/CharsetChoice.h"
@@ -288,7 +289,17 @@ private:
 
     // SignedInfo
 
+    // Those that have an identifier
+    bool hasDigest(const std::string& name) const {
+        int hashId;
+        if (!findHash(name, hashId, m_log)) return false;
+        if (hashId == HashId::sha1 || digestUri(name) != digestUri("sha1")) return true;
+        m_log.LogData("digestMethod", name);
+        return fail(m_log, "XML signatures have no name for this digest.");
+    }
+
     bool writeSignedInfo(std::string& out) {
+        if (!hasDigest(m_settings.signedInfoDigestMethod)) return false;
         SignatureWriter writer = newWriter();
         writer.indent(1);
         writer.open("SignedInfo");
@@ -346,6 +357,7 @@ private:
 
     bool writeReference(const SignerReference& reference, ReferenceData& data, SignatureWriter& writer) {
         LogContextExitor context(m_log, "buildingReference");
+        if (!hasDigest(reference.digestMethod)) return false;
         writer.indent(2);
         const size_t start = writer.out.size();
         writer.open("Reference");

@@ -93,7 +93,7 @@ test('keeps what a mail shall be signed and encrypted with', () => {
   };
   for (const [name, value] of Object.entries(defaults)) assert.equal(email[name], value, name);
   for (const [name, given, kept] of [
-    ['Pkcs7CryptAlg', 'des', 'des'], ['Pkcs7CryptAlg', 'none such', 'aes'], ['Pkcs7KeyLength', 256, 256],
+    ['Pkcs7CryptAlg', 'des', 'des'], ['Pkcs7CryptAlg', 'none such', 'none such'], ['Pkcs7KeyLength', 256, 256],
     ['SigningHashAlg', 'SHA-256', 'sha256'], ['SigningAlg', 'rsassa-Pss', 'RSASSA-PSS'], ['SigningAlg', 'x', 'PKCS1-V1_5'],
     ['OaepPadding', true, true], ['OaepHash', 'sha512', 'sha512'], ['OaepMgfHash', 'sha256', 'sha256'], ['SendSigned', true, true],
     ['SendEncrypted', true, true],

@@ -458,7 +458,7 @@ TEST(Cipher, KnowsNamesAndLengths) {
                        {"blowfish", 13, true},
                        {"aes-128", 2, true},
                        {"camellia", 2, false},
-                       {"", 2, false}};
+                       {"", 2, true}};
     for (auto& n : names) {
         bool found;
         EXPECT_EQ(cryptAlgorithmNameToId(n.name, &found), n.id) << n.name;

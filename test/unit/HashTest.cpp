@@ -238,6 +238,12 @@ TEST(Hash, NamesAndIdentifiers) {
     for (auto [name, id] : lenient) EXPECT_EQ(hashNameToIdLenient(name), id) << name;
     const std::pair<const char*, int> strict[] = {{"SHA-256", 7}, {"haval", 6}, {"blake2b-128", 23}, {"sha 256", 1}};
     for (auto [name, id] : strict) EXPECT_EQ(hashNameToId(name), id) << name;
+    for (auto [name, isKnown] :
+         {std::pair{"SHA", true}, {"", true}, {"none", true}, {"haval", false}, {"sha 265", false}}) {
+        bool found;
+        hashNameToIdLenient(name, &found);
+        EXPECT_EQ(found, isKnown) << name;
+    }
 
     for (int id = 0; id < 30; ++id) {
         StringBuffer name, oid;

@@ -5,6 +5,7 @@
 #include "crypto/Secrets.h"
 #include "crypto/api/Prng.h"
 #include "crypto/api/WholeText.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
@@ -19,12 +20,11 @@ Ref<ClsPrivateKey> finishKey(const _qvPublicKey& key, bool made, MethodFrame& fr
     return object;
 }
 
-DataBuffer digestOf(ClsBinData& data, const XString& hashName) {
-    DataBuffer out;
-    data.read([&](const DataBuffer& bytes) {
-        return doHashToDb(bytes.getData(), bytes.getSize(), out, hashNameToIdLenient(hashName));
-    });
-    return out;
+bool hashData(ClsBinData& data, const XString& hashName, DataBuffer& out, LogBase& log) {
+    int hashId;
+    if (!findHash(hashName, hashId, log)) return false;
+    data.read([&](const DataBuffer& bytes) { return doHashToDb(bytes.getData(), bytes.getSize(), out, hashId); });
+    return true;
 }
 
 bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
@@ -84,7 +84,9 @@ bool ClsEcc::signHash(const DataBuffer& hash, const XString& encoding, ClsPrivat
 bool ClsEcc::SignBd(ClsBinData& data, const XString& hashName, const XString& encoding, ClsPrivateKey& key,
                     ClsPrng& prng, XString& out) {
     MethodFrame frame(*this, "SignBd");
-    return frame.finish(signHash(digestOf(data, hashName), encoding, key, prng, out, frame.log()));
+    DataBuffer hash;
+    return frame.finish(hashData(data, hashName, hash, frame.log()) &&
+                        signHash(hash, encoding, key, prng, out, frame.log()));
 }
 
 bool ClsEcc::SignHashENC(const XString& encodedHash, const XString& encoding, ClsPrivateKey& key, ClsPrng& prng,
@@ -113,8 +115,10 @@ bool ClsEcc::verifyHash(const DataBuffer& hash, const XString& encodedSignature,
 int ClsEcc::VerifyBd(ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,
                      ClsPublicKey& key) {
     MethodFrame frame(*this, "VerifyBd");
+    DataBuffer hash;
     bool valid = false;
-    const bool checked = verifyHash(digestOf(data, hashName), signature, encoding, key, valid, frame.log());
+    const bool checked =
+        hashData(data, hashName, hash, frame.log()) && verifyHash(hash, signature, encoding, key, valid, frame.log());
     return frame.finish(checked) ? valid : -1;
 }
 

@@ -30,10 +30,21 @@ void ClsRsa::put_EncodingMode(const XString& name) {
     m_settings.change([&](auto& settings) { settings.encode.put_EncodingMode(name); });
 }
 
-void ClsRsa::getHash(int RsaSettings::*field, XString& out) const {
-    StringBuffer name;
-    hashIdToName(setting(field), name);
-    out.takeUtf8Sb(name);
+void ClsRsa::getHash(HashChoice Settings::*field, XString& out) const {
+    m_settings.read([&](auto& settings) { (settings.*field).getName(out); });
+}
+
+void ClsRsa::setHash(HashChoice Settings::*field, const XString& name) {
+    m_settings.change([&](auto& settings) { (settings.*field).choose(name, hashNameToIdLenient); });
+}
+
+bool ClsRsa::encryptionSettings(RsaSettings& out, LogBase& log) const {
+    const Settings settings = m_settings.snapshot();
+    out = settings.rsa;
+    out.oaepHash = settings.oaepHash.id;
+    out.oaepMgfHash = settings.oaepMgfHash.id;
+    return !out.oaepPadding ||
+           (settings.oaepHash.isKnown("OaepHash", log) && settings.oaepMgfHash.isKnown("OaepMgfHash", log));
 }
 
 int ClsRsa::get_NumBits() const {
@@ -195,7 +206,8 @@ bool ClsRsa::encrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out
     LogContextExitor context(log, "rsaEncryptBytes");
     if (log.isVerbose()) log.LogDataInt64("szInput", int64_t(data.getSize()));
     const auto half = usePrivateKey ? RsaHalf::privateKey : RsaHalf::publicKey;
-    if (!rsaEncryptMessage(data, m_key, half, out, rsaSettings(), log)) return false;
+    RsaSettings settings;
+    if (!encryptionSettings(settings, log) || !rsaEncryptMessage(data, m_key, half, out, settings, log)) return false;
     if (log.isVerbose()) log.LogDataInt64("szOutput", int64_t(out.getSize()));
     return true;
 }
@@ -207,7 +219,8 @@ bool ClsRsa::decrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out
     if (m_certificate && usePrivateKey)
         return fail(log, "The private key cannot be exported, and this system has no key store that decrypts with it.");
     const auto half = usePrivateKey ? RsaHalf::privateKey : RsaHalf::publicKey;
-    return rsaDecryptMessage(data, m_key, half, out, rsaSettings(), log);
+    RsaSettings settings;
+    return encryptionSettings(settings, log) && rsaDecryptMessage(data, m_key, half, out, settings, log);
 }
 
 bool ClsRsa::EncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out) {

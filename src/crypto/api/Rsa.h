@@ -2,6 +2,7 @@
 
 #include "core/ClsBase.h"
 #include "core/Guarded.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/pk/RsaSettings.h"
 #include "pki/x509/Certificate.h"
 #include "text/CharsetChoice.h"
@@ -34,10 +35,10 @@ public:
     bool get_NoUnpad() const { return setting(&RsaSettings::noUnpad); }
     void put_NoUnpad(bool noUnpad) { set(&RsaSettings::noUnpad, noUnpad); }
     int get_NumBits() const;
-    void get_OaepHash(XString& out) const { getHash(&RsaSettings::oaepHash, out); }
-    void put_OaepHash(const XString& name) { set(&RsaSettings::oaepHash, hashNameToIdLenient(name)); }
-    void get_OaepMgfHash(XString& out) const { getHash(&RsaSettings::oaepMgfHash, out); }
-    void put_OaepMgfHash(const XString& name) { set(&RsaSettings::oaepMgfHash, hashNameToIdLenient(name)); }
+    void get_OaepHash(XString& out) const { getHash(&Settings::oaepHash, out); }
+    void put_OaepHash(const XString& name) { setHash(&Settings::oaepHash, name); }
+    void get_OaepMgfHash(XString& out) const { getHash(&Settings::oaepMgfHash, out); }
+    void put_OaepMgfHash(const XString& name) { setHash(&Settings::oaepMgfHash, name); }
     bool get_OaepPadding() const { return setting(&RsaSettings::oaepPadding); }
     void put_OaepPadding(bool oaep) { set(&RsaSettings::oaepPadding, oaep); }
     int get_PssSaltLen() const { return setting(&RsaSettings::pssSaltLen); }
@@ -99,7 +100,8 @@ public:
 
 private:
     struct Settings {
-        RsaSettings rsa;
+        RsaSettings rsa;  // without the digests for OAEP
+        HashChoice oaepHash{HashId::sha1}, oaepMgfHash{HashId::sha1};
         _qvCharset charset;
         _clsEncode encode;
         Settings() { charset.setByName("utf-8"); }
@@ -112,10 +114,12 @@ private:
     void set(T RsaSettings::*field, T value) {
         m_settings.change([&](auto& settings) { settings.rsa.*field = value; });
     }
-    void getHash(int RsaSettings::*field, XString& out) const;
+    void getHash(HashChoice Settings::*field, XString& out) const;
+    void setHash(HashChoice Settings::*field, const XString& name);
     RsaSettings rsaSettings() const {
         return m_settings.read([](auto& settings) { return settings.rsa; });
     }
+    bool encryptionSettings(RsaSettings& settings, LogBase& log) const;
 
     bool toBytes(const XString& text, DataBuffer& out, LogBase& log) const;
     bool toText(const DataBuffer& bytes, XString& out, LogBase& log) const;

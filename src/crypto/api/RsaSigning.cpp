@@ -19,7 +19,8 @@ bool ClsRsa::signHash(const DataBuffer& hash, int hashId, DataBuffer& out, LogBa
 }
 
 bool ClsRsa::signData(const XString& hashName, const DataBuffer& data, DataBuffer& out, LogBase& log) {
-    const int hashId = hashNameToIdLenient(hashName);
+    int hashId;
+    if (!findHashOrNone(hashName, hashId, log)) return false;
     DataBuffer hash;
     appendSignedHash(data, hashId, hash);
     return signHash(hash, hashId, out, log);
@@ -65,9 +66,9 @@ bool ClsRsa::SignStringENC(const XString& text, const XString& hashName, XString
 
 // Of another length it is no such digest: a text in another encoding, for example. Nobody would accept the signature.
 bool ClsRsa::signGivenHash(const DataBuffer& hash, TextView hashName, DataBuffer& out, LogBase& log) {
-    const int hashId = hashNameToIdLenient(hashName);
-    if (hashId == HashId::none || hashId == HashId::gost || hash.getSize() == hashLen(hashId))
-        return signHash(hash, hashId, out, log);
+    int hashId;
+    if (!findHashOrNone(hashName, hashId, log)) return false;
+    if (hashId == HashId::none || hash.getSize() == hashLen(hashId)) return signHash(hash, hashId, out, log);
     StringBuffer name, text;
     hashIdToDisplayName(hashId, name);
     formatToSb(text, "The hash has %20d bytes, but one of %20s has %20d.", hash.getSize(), name, hashLen(hashId));

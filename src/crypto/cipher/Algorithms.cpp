@@ -67,7 +67,7 @@ int cryptAlgorithmNameToId(TextView name, bool* found) {
     if (text.equals("none")) return CipherId::none;
     if (text.equals("blowfish")) return CipherId::retiredBlowfish;
     if (text.equals("blowfish_old")) return CipherId::oldBlowfish;
-    if (found) *found = false;
+    if (found) *found = text.isEmpty();
     return CipherId::aes;
 }
 

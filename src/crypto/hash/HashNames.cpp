@@ -79,7 +79,8 @@ constexpr Part blakeSizes[] = {{"256", HashId::blake2b256},
 
 size_t hashLen(int hashId) { return algorithm(hashId).length; }
 
-int hashNameToIdLenient(TextView name) {
+int hashNameToIdLenient(TextView name, bool* found) {
+    if (found) *found = true;
     StringBuffer text(name);
     for (char c : {' ', '\t', '-', '_'}) text.removeCharOccurrences(uint8_t(c));
     text.trim();
@@ -102,10 +103,14 @@ int hashNameToIdLenient(TextView name) {
                                      {"md4", HashId::md4},
                                      {"gost", HashId::gost},
                                      {"blake2b", blake}};
-    const int found = findPart(text, parts, HashId::sha1);
-    if (found == sha3) return findPart(text, sha3Sizes, HashId::sha3_256);
-    if (found == blake) return findPart(text, blakeSizes, HashId::blake2b256);
-    if (found != sha256) return found;
+    const int id = findPart(text, parts, HashId::none);
+    if (id == HashId::none) {
+        if (found) *found = text.isEmpty() || text.equals("sha");
+        return HashId::sha1;
+    }
+    if (id == sha3) return findPart(text, sha3Sizes, HashId::sha3_256);
+    if (id == blake) return findPart(text, blakeSizes, HashId::blake2b256);
+    if (id != sha256) return id;
     if (!text.contains("tree")) return HashId::sha256;
     return text.contains("combine") ? HashId::sha256TreeCombine : HashId::sha256TreeHash;
 }
@@ -126,7 +131,7 @@ int hashNameToId(TextView name, bool* found) {
     if (text.contains("sha256treehash")) return HashId::sha256TreeHash;
     if (text.contains("sha256treecombine")) return HashId::sha256TreeCombine;
     if (text.contains("blake2b")) return findPart(text, blakeSizes, HashId::blake2b256);
-    if (found) *found = false;
+    if (found) *found = text.isEmpty() || text.equals("sha");
     return HashId::sha1;
 }
 

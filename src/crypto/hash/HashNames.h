@@ -50,8 +50,9 @@ struct MacId {
 // The length of the digest in bytes; 16 for a number that names none.
 size_t hashLen(int hashId);
 
-// Reads a name as protocols, files and people write it. What it does not know means SHA-1; "none" gives 0.
-int hashNameToIdLenient(TextView name);
+// Reads a name as protocols, files and people write it. What it does not know means SHA-1, and so does no name; "none"
+// gives 0.
+int hashNameToIdLenient(TextView name, bool* found = nullptr);
 // The same for names that are to be written properly.
 int hashNameToId(TextView name, bool* found = nullptr);
 // Appends the name; false, and "sha1", where there is none.

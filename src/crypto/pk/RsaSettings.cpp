@@ -4,6 +4,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 
 namespace quarvel {
@@ -106,7 +107,8 @@ bool rsaSignHash(const DataBuffer& hash, int hashId, const rsa_key& key, DataBuf
 
 bool rsaSignData(const DataBuffer& data, TextView hashName, const rsa_key& key, DataBuffer& signature,
                  const RsaSettings& settings, LogBase& log) {
-    const int hashId = hashNameToIdLenient(hashName);
+    int hashId;
+    if (!findHashOrNone(hashName, hashId, log)) return false;
     DataBuffer hash;
     appendSignedHash(data, hashId, hash);
     return rsaSignHash(hash, hashId, key, signature, settings, log);
@@ -118,19 +120,22 @@ bool rsaVerifyHash(const DataBuffer& hash, const DataBuffer& signature, TextView
     log.LogDataInt64("HashSize", int64_t(hash.getSize()));
     log.LogDataInt64("SignatureSize", int64_t(signature.getSize()));
     log.LogData("HashAlg", hashName);
-    return verifyEither(hash, signature, hashNameToIdLenient(hashName), key, settings, "padding...", log);
+    int hashId;
+    return findHashOrNone(hashName, hashId, log) &&
+           verifyEither(hash, signature, hashId, key, settings, "padding...", log);
 }
 
 bool rsaVerifyData(const DataBuffer& data, const DataBuffer& signature, TextView hashName, const rsa_key& key,
                    const RsaSettings& settings, LogBase& log) {
-    const int named = hashNameToIdLenient(hashName);
+    int named;
+    const bool isKnown = findHashOrNone(hashName, named, log);
     if (log.isVerbose()) log.LogDataLong("hashAlg", named);
-    if (verifyData(data, signature, named, key, settings, log)) return true;
+    if (isKnown && verifyData(data, signature, named, key, settings, log)) return true;
     // Not without one: a signature of a text would then be one of the text's digest, too. And not by those of which
     // others can make texts with the same digest: who wants them names them.
     for (int hashId : {HashId::sha256, HashId::sha512, HashId::sha384}) {
         LogNull quiet;
-        if (hashId == named || !verifyData(data, signature, hashId, key, settings, quiet)) continue;
+        if ((isKnown && hashId == named) || !verifyData(data, signature, hashId, key, settings, quiet)) continue;
         StringBuffer name;
         hashIdToDisplayName(hashId, name);
         log.LogInfo("Discovered the needed hash to be the following:");

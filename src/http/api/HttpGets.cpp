@@ -2,6 +2,7 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "http/api/HttpCall.h"
 #include "io/FileSys.h"
@@ -87,8 +88,10 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hash, const XStrin
     DataBuffer answer, digest;
     HttpResult result;
     call.options.opensPackedFiles = false;
-    if (!call.get(url, answer, result) || !call.judgeFile(result)) return call.finish(false);
-    doHashToDb(answer.getData(), answer.getSize(), digest, hashNameToIdLenient(hash));
+    int hashId;
+    if (!findHash(hash, hashId, call.log()) || !call.get(url, answer, result) || !call.judgeFile(result))
+        return call.finish(false);
+    doHashToDb(answer.getData(), answer.getSize(), digest, hashId);
     return call.finish(digest.encodeDB(encoding, out.getUtf8SbRw()));
 }
 

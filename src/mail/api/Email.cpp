@@ -69,12 +69,12 @@ MimeSealing ClsEmail::sealing() const {
     const Settings settings = m_settings.snapshot();
     MimeSealing sealing;
     sealing.signing.pss = settings.pss;
-    sealing.signing.hashId = settings.signingHashId;
-    sealing.envelope.cipherId = settings.cipherId;
+    sealing.signingHash = settings.signingHash;
+    sealing.cipher = settings.cipher;
     sealing.envelope.keyBits = settings.keyBits;
     sealing.envelope.oaep = settings.oaep;
-    sealing.envelope.oaepHash = settings.oaepHashId;
-    sealing.envelope.oaepMgfHash = settings.oaepMgfHashId;
+    sealing.oaepHash = settings.oaepHash;
+    sealing.oaepMgfHash = settings.oaepMgfHash;
     return sealing;
 }
 

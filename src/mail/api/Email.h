@@ -1,7 +1,8 @@
 #pragma once
 
 #include "core/ClsBase.h"
-#include "crypto/hash/HashNames.h"
+#include "crypto/cipher/CipherChoice.h"
+#include "crypto/hash/HashChoice.h"
 #include "mail/email/Email2.h"
 #include "pki/x509/SystemCerts.h"
 
@@ -382,13 +383,12 @@ private:
         bool unpackUseRelPaths = true;
         bool overwriteExisting = true;     // files, when attachments are saved
         std::vector<StringPair> patterns;  // text and replacement
-        int cipherId = 2;
+        CipherChoice cipher;
         int keyBits = 128;
-        int signingHashId = HashId::sha1;
+        HashChoice signingHash{HashId::sha1};
         bool pss = false;
         bool oaep = false;
-        int oaepHashId = HashId::sha256;
-        int oaepMgfHashId = HashId::sha1;
+        HashChoice oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
     };
 
     template <class T>

@@ -12,12 +12,6 @@ namespace quarvel {
 
 namespace {
 
-StringBuffer hashName(int hashId) {
-    StringBuffer name;
-    hashIdToName(hashId, name);
-    return name;
-}
-
 void subjectOf(const Ref<Certificate>& certificate, XString& out, LogBase& log) {
     out.clear();
     if (certificate) certificate->getSubjectDnValues(out, log);
@@ -33,26 +27,22 @@ Ref<ClsCert> certObject(const Ref<Certificate>& certificate, const Ref<SystemCer
 
 // Settings
 
-void ClsEmail::get_OaepHash(XString& out) const { out.setFromUtf8(hashName(setting(&Settings::oaepHashId))); }
+void ClsEmail::get_OaepHash(XString& out) const { setting(&Settings::oaepHash).getName(out); }
 void ClsEmail::put_OaepHash(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.oaepHashId = hashNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.oaepHash.choose(name); });
 }
-void ClsEmail::get_OaepMgfHash(XString& out) const { out.setFromUtf8(hashName(setting(&Settings::oaepMgfHashId))); }
+void ClsEmail::get_OaepMgfHash(XString& out) const { setting(&Settings::oaepMgfHash).getName(out); }
 void ClsEmail::put_OaepMgfHash(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.oaepMgfHashId = hashNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.oaepMgfHash.choose(name); });
 }
 bool ClsEmail::get_OaepPadding() const { return setting(&Settings::oaep); }
 void ClsEmail::put_OaepPadding(bool oaep) {
     m_settings.change([&](auto& settings) { settings.oaep = oaep; });
 }
 
-void ClsEmail::get_Pkcs7CryptAlg(XString& out) const {
-    StringBuffer name;
-    cryptAlgorithmIdToName(setting(&Settings::cipherId), name);
-    out.takeUtf8Sb(name);
-}
+void ClsEmail::get_Pkcs7CryptAlg(XString& out) const { setting(&Settings::cipher).getName(out); }
 void ClsEmail::put_Pkcs7CryptAlg(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.cipherId = cryptAlgorithmNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.cipher.choose(name); });
 }
 int ClsEmail::get_Pkcs7KeyLength() const { return setting(&Settings::keyBits); }
 void ClsEmail::put_Pkcs7KeyLength(int bits) {
@@ -65,12 +55,15 @@ void ClsEmail::get_SigningAlg(XString& out) const {
 void ClsEmail::put_SigningAlg(const XString& name) {
     m_settings.change([&](auto& settings) { settings.pss = name.containsSubstringNoCaseUtf8("pss"); });
 }
-void ClsEmail::get_SigningHashAlg(XString& out) const { out.setFromUtf8(hashName(setting(&Settings::signingHashId))); }
+void ClsEmail::get_SigningHashAlg(XString& out) const { setting(&Settings::signingHash).getName(out); }
 void ClsEmail::put_SigningHashAlg(const XString& name) {
-    const int hashId = hashNameToId(name);
-    m_settings.change([&](auto& settings) { settings.signingHashId = hashId; });
+    HashChoice hash{HashId::none};
+    hash.choose(name);
+    m_settings.change([&](auto& settings) { settings.signingHash = hash; });
+    XString micalg;
+    if (hash.id != HashId::none) hash.getName(micalg);
     CritSecExitor lock(*this);
-    getEmail2().root().setMicalg(hashName(hashId), log());
+    getEmail2().root().setMicalg(micalg, log());
 }
 
 bool ClsEmail::get_SendEncrypted() {

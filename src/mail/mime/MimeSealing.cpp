@@ -46,10 +46,12 @@ void MimeSealing::write(const MimeMessage2& part, DataBuffer& mime, LogBase& log
 
 bool MimeSealing::sign(const DataBuffer& mime, bool detached, const Ref<Certificate>& signer, SystemCerts& store,
                        DataBuffer& der, const _qvIoParams& io, LogBase& log) const {
+    if (!signingHash.isKnown("SigningHashAlg", log)) return false;
     CmsSigning settings = signing;
     settings.detached = detached;
+    settings.hashId = signingHash.id;
     StringBuffer name;
-    hashIdToName(signing.hashId, name);
+    hashIdToName(signingHash.id, name);
     log.LogDataSb("digestAlgorithm", name);
     _qvMemoryDataSource source(mime.bytes());
     return createPkcs7Signature(source, {signer}, store, der, settings, cades, io, log);
@@ -94,7 +96,7 @@ bool MimeSealing::signBeside(MimeMessage2& part, const Ref<Certificate>& signer,
 
     StringBuffer boundary, micalg;
     makeSigningBoundary(boundary);
-    hashIdToName(signing.hashId, micalg);
+    hashIdToName(signingHash.id, micalg);
     part.removeAllParts();
     part.clearBody();
     if (fields == inside) part.removeNonContentFields();
@@ -124,10 +126,16 @@ bool MimeSealing::signAround(MimeMessage2& part, const Ref<Certificate>& signer,
 
 bool MimeSealing::encrypt(MimeMessage2& part, const std::vector<Ref<Certificate>>& recipients, const _qvIoParams& io,
                           LogBase& log) const {
+    if (!cipher.isKnown("Pkcs7CryptAlg", log)) return false;
+    if (envelope.oaep && !(oaepHash.isKnown("OaepHash", log) && oaepMgfHash.isKnown("OaepMgfHash", log))) return false;
+    EnvelopeSettings settings = envelope;
+    settings.cipherId = cipher.id;
+    settings.oaepHash = oaepHash.id;
+    settings.oaepMgfHash = oaepMgfHash.id;
     DataBuffer mime, der;
     write(part, mime, log);
     _qvMemoryDataSource source(mime.bytes());
-    if (!createPkcs7Enveloped(source, recipients, der, envelope, io, log)) return false;
+    if (!createPkcs7Enveloped(source, recipients, der, settings, io, log)) return false;
     becomePkcs7(part, der, "enveloped-data", log);
     return true;
 }

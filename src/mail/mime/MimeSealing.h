@@ -3,6 +3,8 @@
 #include <optional>
 #include <vector>
 
+#include "crypto/cipher/CipherChoice.h"
+#include "crypto/hash/HashChoice.h"
 #include "mail/mime/MimeWriter.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/CmsSigning.h"
@@ -22,6 +24,9 @@ public:
     Fields fields = outside;
     CmsSigning signing;
     EnvelopeSettings envelope;
+    // By name, and so in place of those in the two above. With one that nobody knows nothing is signed or encrypted.
+    HashChoice signingHash{HashId::sha256}, oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
+    CipherChoice cipher;
     const _clsCades cades;
     MimeWriter::Settings writing;          // of the content
     bool xPkcs7 = false;                   // the older names "application/x-pkcs7-…"

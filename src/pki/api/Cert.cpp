@@ -1,10 +1,9 @@
 #include "pki/api/Cert.h"
 
-#include "pki/api/FileLoading.h"
-
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
 #include "pki/api/CertChain.h"
+#include "pki/api/FileLoading.h"
 #include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"

@@ -1,7 +1,5 @@
 #include "pki/api/JavaKeyStore.h"
 
-#include "pki/api/FileLoading.h"
-
 #include "api/BinData.h"
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
@@ -9,6 +7,7 @@
 #include "io/FileReplacement.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
+#include "pki/api/FileLoading.h"
 #include "pki/api/Pem.h"
 #include "pki/api/Pfx.h"
 #include "pki/api/PrivateKey.h"

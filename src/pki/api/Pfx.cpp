@@ -1,12 +1,11 @@
 #include "pki/api/Pfx.h"
 
-#include "pki/api/FileLoading.h"
-
 #include "core/MethodFrame.h"
 #include "crypto/Secrets.h"
 #include "io/FileReplacement.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
+#include "pki/api/FileLoading.h"
 #include "pki/api/JavaKeyStore.h"
 #include "pki/api/Pem.h"
 #include "pki/api/PrivateKey.h"

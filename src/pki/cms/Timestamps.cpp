@@ -4,6 +4,7 @@
 #include "crypto/asn1/AsnOid.h"
 #include "crypto/asn1/DerReader.h"
 #include "crypto/asn1/PemBlocks.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/random/Random.h"
 #include "json/api/JsonObject.h"
@@ -195,10 +196,12 @@ public:
         LogNull quiet;
         return m_json->getStringOf(path(name), out, quiet);
     }
-    int hashId() const {
+    bool getHash(int& hashId, LogBase& log) const {
         StringBuffer name;
-        const int id = get("hashAlg", name) ? hashNameToIdLenient(name) : HashId::none;
-        return id == HashId::none ? HashId::sha256 : id;
+        hashId = HashId::none;
+        if (get("hashAlg", name) && !findHashOrNone(name, hashId, log)) return false;
+        if (hashId == HashId::none) hashId = HashId::sha256;
+        return true;
     }
 
 private:
@@ -307,8 +310,9 @@ bool createTimestampRequest(const TimestampRequest& request, DataBuffer& out, Lo
     policy.trim();
     if (!decodeWholeBase64(request.digest64, digest) || digest.isEmpty()) return fail(log, "The digest is no base64.");
     if (request.addNonce && !makeNonce(nonce, log)) return false;
-    writeRequest(hashNameToIdLenient(request.hashName), digest.bytes(), policy, nonce, request.requestTsaCert, out,
-                 log);
+    int hashId;
+    if (!findHash(request.hashName, hashId, log)) return false;
+    writeRequest(hashId, digest.bytes(), policy, nonce, request.requestTsaCert, out, log);
     return true;
 }
 
@@ -353,7 +357,8 @@ bool getTimestampToken(const DataBuffer& data, DataBuffer& token, const _clsCade
     policy.trim();
 
     DataBuffer digest, nonce, reply;
-    const int hashId = settings.hashId();
+    int hashId;
+    if (!settings.getHash(hashId, log)) return false;
     doHashToDb(data.getData(), data.getSize(), digest, hashId);
     if (settings.isOn("addNonce") && !makeNonce(nonce, log)) return false;
     TimestampClient::Request request;

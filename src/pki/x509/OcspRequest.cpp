@@ -1,4 +1,5 @@
 #include "core/LogBase.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "json/api/JsonObject.h"
 #include "pki/x509/Ocsp.h"
@@ -43,7 +44,9 @@ Asn1::Node certRequest(ClsJsonObject& details, int index, LogBase& log) {
     };
     StringBuffer hash, oid;
     if (!read("hashAlg", hash)) hash.setString("sha1");
-    if (!hashAlgToOid(hashNameToIdLenient(hash), oid)) hashAlgToOid(HashId::sha1, oid);
+    int hashId;
+    if (!findHash(hash, hashId, log)) return nullptr;
+    if (!hashAlgToOid(hashId, oid)) hashAlgToOid(HashId::sha1, oid);
     auto id = Asn1::newSequence();
     id->appendPart(sequenceOf(Asn1::newOid(oid), Asn1::newNull()));
     for (auto [name, encoding] :

@@ -6,6 +6,7 @@
 #include "core/PtrArray.h"
 #include "crypto/asn1/AsnOid.h"
 #include "crypto/asn1/DerReader.h"
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "pki/x509/DerText.h"
 #include "pki/x509/SignatureAlgorithm.h"
@@ -181,9 +182,11 @@ Bytes QuarvelX509::publicKeyBits() const {
     return ok && !key.content.empty() ? key.content.subspan(1) : Bytes();
 }
 
-bool QuarvelX509::getSpkiFingerprint(TextView hashName, TextView encoding, StringBuffer& out, LogBase&) const {
+bool QuarvelX509::getSpkiFingerprint(TextView hashName, TextView encoding, StringBuffer& out, LogBase& log) const {
     DataBuffer digest;
-    doHashToDb(m_publicKeyInfo.data(), m_publicKeyInfo.size(), digest, hashNameToIdLenient(hashName));
+    int hashId;
+    if (!findHash(hashName, hashId, log)) return false;
+    doHashToDb(m_publicKeyInfo.data(), m_publicKeyInfo.size(), digest, hashId);
     return digest.encodeDB(encoding, out);
 }
 

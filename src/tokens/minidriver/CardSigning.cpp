@@ -1,6 +1,7 @@
 #include <chrono>
 #include <thread>
 
+#include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/RsaEngine.h"
 #include "tokens/minidriver/CardContext.h"
@@ -117,7 +118,8 @@ bool CardContext::scSignData(int index, bool keyExchange, const DataBuffer& data
     StringBuffer dataHash(settings.dataHash);
     dataHash.trim();
     if (!dataHash.isEmpty() && !dataHash.containsNoCase("none")) {
-        const int id = hashNameToIdLenient(dataHash);
+        int id;
+        if (!findHash(dataHash, id, log)) return false;
         log.LogDataLong("dataHashAlgId", id);
         doHashToDb(data.getData(), data.getSize(), digest, id);
         log.LogDataInt64("hashSize", int64_t(digest.getSize()));
@@ -138,7 +140,8 @@ bool CardContext::scSignData(int index, bool keyExchange, const DataBuffer& data
         info.dwPaddingType = scheme.containsNoCase("pss")    ? pssPadding
                              : scheme.containsNoCase("none") ? noPadding
                                                              : pkcsPadding;
-        const int hashId = hashNameToIdLenient(settings.paddingHash);
+        int hashId;
+        if (!findHashOrNone(settings.paddingHash, hashId, log)) return false;
         if (hashId == HashId::none) {
             if (info.dwPaddingType == pssPadding) return fail(log, "PSS needs the name of a digest.");
         } else {

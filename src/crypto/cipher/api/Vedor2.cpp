@@ -76,7 +76,7 @@ void ClsVedor2::put_CipherMode(const XString& name) {
 void ClsVedor2::put_CryptAlgorithm(const XString& name) {
     bool known;
     const int id = cryptAlgorithmNameToId(name, &known);
-    StringBuffer clean(name);
+    StringBuffer clean(name.isEmpty() ? "aes" : name);
     clean.removeCharOccurrences('-');
     clean.trim();
     clean.toLowerCase();
@@ -87,52 +87,16 @@ void ClsVedor2::put_CryptAlgorithm(const XString& name) {
     });
 }
 
-void ClsVedor2::getHash(HashChoice Settings::*field, XString& out) const {
-    const HashChoice hash = setting(field);
-    if (hash.id == HashId::none) return out.copyFromX(hash.unknown);
-    StringBuffer name;
-    if (!hashIdToName(hash.id, name)) {  // BLAKE2b has a name for people alone
-        hashIdToDisplayName(hash.id, name);
-        name.toLowerCase();
-    }
-    out.takeUtf8Sb(name);
-}
-
-void ClsVedor2::setHash(HashChoice Settings::*field, const XString& name) {
-    bool known;
-    const int id = hashNameToId(name, &known);
-    set(field, HashChoice{known ? id : int(HashId::none), name});
-}
-
-bool ClsVedor2::isKnown(const HashChoice& hash, TextView property, LogBase& log) const {
-    if (hash.id != HashId::none) return true;
-    StringBuffer text(property);
-    text.append(
-        " is not a digest that is known. There are sha1, sha256, sha384, sha512, sha3-224, sha3-256, sha3-384, "
-        "sha3-512, blake2b-128, blake2b-224, blake2b-256, blake2b-384, blake2b-512, md2, md4, md5, ripemd128, "
-        "ripemd160, ripemd256, ripemd320 and haval.");
-    log.LogError(text.getString());
-    log.LogDataX(property, hash.unknown);
-    return false;
-}
-
 bool ClsVedor2::chosenHash(int& id, LogBase& log) const {
     const HashChoice hash = setting(&Settings::hash);
     id = hash.id;
-    return isKnown(hash, "HashAlgorithm", log);
+    return hash.isKnown("HashAlgorithm", log);
 }
 
 void ClsVedor2::get_MacAlgorithm(XString& out) const {
     out.clear();
     macIdToName(setting(&Settings::macId), out.getUtf8SbRw());
 }
-
-void ClsVedor2::get_Pkcs7CryptAlg(XString& out) const {
-    out.clear();
-    cryptAlgorithmIdToName(setting(&Settings::pkcs7CipherId), out.getUtf8SbRw());
-}
-
-void ClsVedor2::put_Pkcs7CryptAlg(const XString& name) { set(&Settings::pkcs7CipherId, cryptAlgorithmNameToId(name)); }
 
 void ClsVedor2::get_PbesPassword(XString& out) const {
     out.setSecure(true);

@@ -4,9 +4,10 @@
 
 #include "core/ClsBase.h"
 #include "core/SecureData.h"
+#include "crypto/cipher/CipherChoice.h"
 #include "crypto/cipher/CipherMessage.h"
 #include "crypto/hash/Digest.h"
-#include "crypto/hash/HashNames.h"
+#include "crypto/hash/HashChoice.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/LastSignerCerts.h"
 #include "text/CharsetChoice.h"
@@ -54,8 +55,8 @@ public:
     void put_EncodingMode(const XString& name);
     bool get_FirstChunk() const { return setting(&Settings::firstChunk); }
     void put_FirstChunk(bool first) { set(&Settings::firstChunk, first); }
-    void get_HashAlgorithm(XString& out) const { getHash(&Settings::hash, out); }
-    void put_HashAlgorithm(const XString& name) { setHash(&Settings::hash, name); }
+    void get_HashAlgorithm(XString& out) const { getChoice(&Settings::hash, out); }
+    void put_HashAlgorithm(const XString& name) { choose(&Settings::hash, name); }
     int get_HavalRounds() const { return setting(&Settings::havalPasses); }
     void put_HavalRounds(int passes) { set(&Settings::havalPasses, std::clamp(passes, 3, 5)); }
     bool get_IncludeCertChain() const { return setting(&Settings::includeCertChain); }
@@ -72,10 +73,10 @@ public:
     void put_LastChunk(bool last) { set(&Settings::lastChunk, last); }
     void get_MacAlgorithm(XString& out) const;
     void put_MacAlgorithm(const XString& name) { set(&Settings::macId, macNameToId(name)); }
-    void get_OaepHash(XString& out) const { getHash(&Settings::oaepHash, out); }
-    void put_OaepHash(const XString& name) { setHash(&Settings::oaepHash, name); }
-    void get_OaepMgfHash(XString& out) const { getHash(&Settings::oaepMgfHash, out); }
-    void put_OaepMgfHash(const XString& name) { setHash(&Settings::oaepMgfHash, name); }
+    void get_OaepHash(XString& out) const { getChoice(&Settings::oaepHash, out); }
+    void put_OaepHash(const XString& name) { choose(&Settings::oaepHash, name); }
+    void get_OaepMgfHash(XString& out) const { getChoice(&Settings::oaepMgfHash, out); }
+    void put_OaepMgfHash(const XString& name) { choose(&Settings::oaepMgfHash, name); }
     bool get_OaepPadding() const { return setting(&Settings::oaepPadding); }
     void put_OaepPadding(bool oaep) { set(&Settings::oaepPadding, oaep); }
     int get_PaddingScheme() const { return cipherSetting(&_qvSymSettings::paddingScheme); }
@@ -84,8 +85,8 @@ public:
     void put_PbesAlgorithm(const XString& name) { set(&Settings::pbesAlgorithm, name); }
     void get_PbesPassword(XString& out) const;
     void put_PbesPassword(const XBurnAfterUsing& password);
-    void get_Pkcs7CryptAlg(XString& out) const;
-    void put_Pkcs7CryptAlg(const XString& name);
+    void get_Pkcs7CryptAlg(XString& out) const { getChoice(&Settings::pkcs7Cipher, out); }
+    void put_Pkcs7CryptAlg(const XString& name) { choose(&Settings::pkcs7Cipher, name); }
     int get_Rc2EffectiveKeyLength() const { return cipherSetting(&_qvSymSettings::rc2EffectiveKeyLength); }
     void put_Rc2EffectiveKeyLength(int bits) { setCipher(&_qvSymSettings::rc2EffectiveKeyLength, bits); }
     void get_Salt(DataBuffer& out) const;
@@ -282,11 +283,6 @@ public:
     bool GetSignedAttributes(int signerIndex, ClsBinData& signature, ClsStringBuilder& out);
 
 private:
-    // A digest by its name. One that nobody knows can be read again, and fails those who need it.
-    struct HashChoice {
-        int id;
-        XString unknown{};
-    };
     struct Settings {
         _qvSymSettings cipher;
         XString unknownMode;  // where cipher.cipherMode is unknown
@@ -307,7 +303,7 @@ private:
         DataBuffer salt;
         int iterationCount = 1024;
 
-        int pkcs7CipherId = CipherId::aes;
+        CipherChoice pkcs7Cipher;
         bool oaepPadding = false;
         HashChoice oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
 
@@ -332,9 +328,14 @@ private:
         m_settings.change([&](auto& settings) { settings.cipher.*field = value; });
     }
     void getText(XString Settings::*field, XString& out) const { out = setting(field); }
-    void getHash(HashChoice Settings::*field, XString& out) const;
-    void setHash(HashChoice Settings::*field, const XString& name);
-    bool isKnown(const HashChoice& hash, TextView property, LogBase& log) const;
+    template <class T>
+    void getChoice(T Settings::*field, XString& out) const {
+        setting(field).getName(out);
+    }
+    template <class T>
+    void choose(T Settings::*field, const XString& name) {
+        m_settings.change([&](auto& settings) { (settings.*field).choose(name); });
+    }
     bool chosenHash(int& id, LogBase& log) const;
     void getCades(XString _clsCades::*field, XString& out) const;
     void setCades(XString _clsCades::*field, const XString& value);

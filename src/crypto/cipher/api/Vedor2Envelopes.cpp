@@ -40,7 +40,10 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
     if (!toBytes(passwordText, bytes, log)) return false;
     const TextView password(bytes.text().substr(0, bytes.text().find('\0')));
     if (encrypting && password.empty()) return fail(log, "PbesPassword is not set.");
-    const int cipherId = cryptAlgorithmNameToId(algorithm), rounds = get_IterationCount();
+    CipherChoice choice;
+    choice.choose(algorithm);
+    if (!choice.isKnown("PbesAlgorithm", log)) return false;
+    const int cipherId = choice.id, rounds = get_IterationCount();
     const DataBuffer salt = setting(&Settings::salt);
     const _qvSymSettings cipher = cipherSettings();
     if (!pbes2)
@@ -59,11 +62,12 @@ bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) 
     const CertificateIndex::List recipients = m_encryptCerts.snapshot();
     if (recipients.empty()) return fail(log, "No encryption certificates were specified.");
     if (log.hasOption("MsLegacyEncrypt")) return fail(log, "The option MsLegacyEncrypt works on Windows alone.");
-    if (get_OaepPadding() && !(isKnown(setting(&Settings::oaepHash), "OaepHash", log) &&
-                               isKnown(setting(&Settings::oaepMgfHash), "OaepMgfHash", log)))
+    if (!setting(&Settings::pkcs7Cipher).isKnown("Pkcs7CryptAlg", log)) return false;
+    if (get_OaepPadding() && !(setting(&Settings::oaepHash).isKnown("OaepHash", log) &&
+                               setting(&Settings::oaepMgfHash).isKnown("OaepMgfHash", log)))
         return false;
     const EnvelopeSettings settings = m_settings.read([](auto& settings) {
-        return EnvelopeSettings{.cipherId = settings.pkcs7CipherId,
+        return EnvelopeSettings{.cipherId = settings.pkcs7Cipher.id,
                                 .keyBits = settings.cipher.keyLength,
                                 .oaep = settings.oaepPadding,
                                 .oaepHash = settings.oaepHash.id,

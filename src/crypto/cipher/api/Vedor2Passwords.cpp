@@ -47,7 +47,9 @@ bool ClsVedor2::Pbkdf1(const XBurnAfterUsing& password, const XString& charset, 
     LogBase& log = frame.log();
     SecretBytes secret, key;
     DataBuffer saltBytes;
+    int hashId;
     if (numBits < 0) return frame.finish(fail(log, "The key length is negative."));
+    if (!findHash(hashName, hashId, log)) return frame.finish(false);
     if (!passwordBytes(password, charset, secret, log))
         return frame.finish(fail(log, "Failed to convert the password."));
     if (!decodeNamed(salt, encoding, saltBytes, log)) return frame.finish(false);
@@ -70,7 +72,9 @@ bool ClsVedor2::Pbkdf2(const XBurnAfterUsing& password, const XString& charset, 
     log.LogDataX("encoding", encoding);
     SecretBytes secret, key;
     DataBuffer saltBytes;
+    int hashId;
     if (numBits < 0) return frame.finish(fail(log, "The key length is negative."));
+    if (!findHash(hashName, hashId, log)) return frame.finish(false);
     if (!passwordBytes(password, charset, secret, log))
         return frame.finish(fail(log, "Failed to convert the password."));
     if (log.isVerbose()) {
@@ -101,10 +105,10 @@ bool ClsVedor2::hotp(const XString& secret, const XString& secretEncoding, const
         log.LogDataX("secretEnc", secretEncoding);
         return false;
     }
-    const int hashId = hashNameToIdLenient(hashName);
+    int hashId;
+    if (!findHash(hashName, hashId, log)) return false;
     if (log.isVerbose()) log.LogDataLong("hashAlgId", hashId);
-    if (hashId == HashId::none || hashId == HashId::gost ||
-        !Hmac::doHmacToDb(counter.getData(), counterSize, key.getData(), key.getSize(), hashId, mac))
+    if (!Hmac::doHmacToDb(counter.getData(), counterSize, key.getData(), key.getSize(), hashId, mac))
         return fail(log, "HMAC failed.");
 
     size_t offset = mac.lastByte() & 15;

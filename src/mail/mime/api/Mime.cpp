@@ -83,10 +83,11 @@ void ClsMime::get_Micalg(XString& out) {
     readText(out, true, [](auto& part) { return part.contentTypeFields().m_micalg; });
 }
 void ClsMime::put_Micalg(const XString& hashName) {
-    int hashId = hashNameToId(hashName);
-    StringBuffer name;
-    hashIdToName(hashId, name);
-    m_settings.change([&](Settings& settings) { settings.signingHashId = hashId; });
+    HashChoice hash{HashId::none};
+    hash.choose(hashName);
+    m_settings.change([&](Settings& settings) { settings.signingHash = hash; });
+    XString name;
+    if (hash.id != HashId::none) hash.getName(name);
     Addressed(*this, log())->setMicalg(name, log());
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
 #include "core/ClsBase.h"
-#include "crypto/hash/HashNames.h"
+#include "crypto/cipher/CipherChoice.h"
+#include "crypto/hash/HashChoice.h"
 #include "mail/mime/SharedMime.h"
 #include "mail/mime/UnwrapInfo.h"
 #include "pki/cms/Cades.h"
@@ -200,13 +201,12 @@ private:
     struct Settings {
         bool unwrapExtras = true;
         bool xPkcs7 = true;
-        int signingHashId = HashId::sha1;
+        HashChoice signingHash{HashId::sha1};
         bool pss = false;
-        int cipherId = 2;
+        CipherChoice cipher;
         int keyBits = 128;
         bool oaep = false;
-        int oaepHashId = HashId::sha256;
-        int oaepMgfHashId = HashId::sha1;
+        HashChoice oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
         _clsCades cades;
     };
 

@@ -6,16 +6,6 @@
 
 namespace quarvel {
 
-namespace {
-
-void hashName(int hashId, XString& out) {
-    StringBuffer name;
-    hashIdToName(hashId, name);
-    out.takeUtf8Sb(name);
-}
-
-}  // namespace
-
 void ClsMime::get_CmsOptions(XString& out) const {
     m_settings.read([&](auto& settings) { settings.cades.get_CmsOptions(out); });
 }
@@ -23,26 +13,22 @@ void ClsMime::put_CmsOptions(const XString& json) {
     m_settings.change([&](auto& settings) { settings.cades.put_CmsOptions(json); });
 }
 
-void ClsMime::get_OaepHash(XString& out) const { hashName(setting(&Settings::oaepHashId), out); }
+void ClsMime::get_OaepHash(XString& out) const { setting(&Settings::oaepHash).getName(out); }
 void ClsMime::put_OaepHash(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.oaepHashId = hashNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.oaepHash.choose(name); });
 }
-void ClsMime::get_OaepMgfHash(XString& out) const { hashName(setting(&Settings::oaepMgfHashId), out); }
+void ClsMime::get_OaepMgfHash(XString& out) const { setting(&Settings::oaepMgfHash).getName(out); }
 void ClsMime::put_OaepMgfHash(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.oaepMgfHashId = hashNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.oaepMgfHash.choose(name); });
 }
 bool ClsMime::get_OaepPadding() const { return setting(&Settings::oaep); }
 void ClsMime::put_OaepPadding(bool oaep) {
     m_settings.change([&](auto& settings) { settings.oaep = oaep; });
 }
 
-void ClsMime::get_Pkcs7CryptAlg(XString& out) const {
-    StringBuffer name;
-    cryptAlgorithmIdToName(setting(&Settings::cipherId), name);
-    out.takeUtf8Sb(name);
-}
+void ClsMime::get_Pkcs7CryptAlg(XString& out) const { setting(&Settings::cipher).getName(out); }
 void ClsMime::put_Pkcs7CryptAlg(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.cipherId = cryptAlgorithmNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.cipher.choose(name); });
 }
 int ClsMime::get_Pkcs7KeyLength() const { return setting(&Settings::keyBits); }
 void ClsMime::put_Pkcs7KeyLength(int bits) {
@@ -55,9 +41,9 @@ void ClsMime::get_SigningAlg(XString& out) const {
 void ClsMime::put_SigningAlg(const XString& name) {
     m_settings.change([&](auto& settings) { settings.pss = name.containsSubstringNoCaseUtf8("pss"); });
 }
-void ClsMime::get_SigningHashAlg(XString& out) const { hashName(setting(&Settings::signingHashId), out); }
+void ClsMime::get_SigningHashAlg(XString& out) const { setting(&Settings::signingHash).getName(out); }
 void ClsMime::put_SigningHashAlg(const XString& name) {
-    m_settings.change([&](auto& settings) { settings.signingHashId = hashNameToId(name); });
+    m_settings.change([&](auto& settings) { settings.signingHash.choose(name); });
 }
 
 bool ClsMime::get_UnwrapExtras() const { return setting(&Settings::unwrapExtras); }

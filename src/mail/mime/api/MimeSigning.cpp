@@ -32,12 +32,12 @@ MimeSealing ClsMime::sealing() const {
     sealing.fields = MimeSealing::both;
     sealing.xPkcs7 = settings.xPkcs7;
     sealing.signing.pss = settings.pss;
-    sealing.signing.hashId = settings.signingHashId;
-    sealing.envelope.cipherId = settings.cipherId;
+    sealing.signingHash = settings.signingHash;
+    sealing.cipher = settings.cipher;
     sealing.envelope.keyBits = settings.keyBits;
     sealing.envelope.oaep = settings.oaep;
-    sealing.envelope.oaepHash = settings.oaepHashId;
-    sealing.envelope.oaepMgfHash = settings.oaepMgfHashId;
+    sealing.oaepHash = settings.oaepHash;
+    sealing.oaepMgfHash = settings.oaepMgfHash;
     return sealing;
 }
 
