@@ -203,7 +203,8 @@ static constexpr Member own[] = {
     // 1 or 0, as it was when the mail was fetched: "Seen", "Answered", "Flagged", "Deleted", "Draft", or a name of your
     // own. RefetchMailFlags asks the server again.
     method<&ClsImap::GetMailFlag>("GetMailFlag"),
-    // Also of a mail whose attachments are still on the server.
+    // Also of a mail whose attachments are still on the server. A mail within the mail is none: FetchSingle and
+    // Email.GetAttachedMessage get it, with the files in it.
     method<&ClsImap::GetMailNumAttach>("GetMailNumAttach"),
     // Bytes of the whole mail, also when only its header was fetched.
     method<&ClsImap::GetMailSize>("GetMailSize"),

@@ -149,6 +149,17 @@ test('downloads single attachments', async (t) => {
   assert.equal(imap.FetchSingle(1, true).Body.trim(), 'See them.');
   const nameless = mime.replace('; name=a.pdf', '').replace(/Content-Disp.*\r\n/, '');
   assert.ok(imap.AppendMime('Inbox', nameless) && imap.FetchAttachmentString(imap.FetchSingle(3, true), 0, 'utf-8') === 'PDF', imap.LastErrorText);
+  // What a header alone tells is what the whole mail has, also where this is nothing but a file.
+  assert.ok(imap.CreateMailbox('Scans') && imap.AppendMime('Scans', 'Content-Type: application/pdf; name=scan.pdf\r\nContent-Transfer-Encoding: base64\r\n\r\nUERG'));
+  for (const [mailbox, uid, name] of [['Scans', 1, 'scan.pdf'], ['Inbox', 3, 'attachedFile.pdf']]) {
+    assert.ok(imap.SelectMailbox(mailbox));
+    imap.AutoDownloadAttachments = true;
+    assert.equal(imap.FetchSingle(uid, true).GetAttachmentFilename(0), name);
+    imap.AutoDownloadAttachments = false;
+    for (const mail of [imap.FetchSingle(uid, true), imap.FetchSingleHeader(uid, true), imap.FetchHeaders(set(`${uid}`)).GetEmail(0)]) {
+      assert.deepEqual([imap.GetMailNumAttach(mail), imap.GetMailAttachFilename(mail, 0), imap.FetchAttachmentString(mail, 0, 'utf-8')], [1, name, 'PDF']);
+    }
+  }
   // The name comes from the sender.
   const foreign = imap.FetchSingle(2, true);
   assert.ok(imap.FetchAttachment(foreign, 0, folder) && imap.FetchAttachment(foreign, 0, path.join(folder, 'own.pdf')), imap.LastErrorText);

@@ -90,6 +90,9 @@ TEST_F(ImapMessagesTest, KnowsPartsAndAttachments) {
     const std::string png = file("\"image\" \"png\"", "\"name\" \"i.png\"", "(\"inline\" (\"filename\" {5}\r\ni.png))");
     const std::pair<std::string, std::string> cases[] = {
         {text, " TEXT/PLAIN, "},
+        {pdf, " APPLICATION/PDF =?utf-8?Q?a?==?utf-8?Q?=2Epdf?=, +1"},
+        {file("\"application\" \"x-pkcs7-mime\"", "\"name\" \"smime.p7m\"", "NIL"),
+         " application/x-pkcs7-mime smime.p7m, "},
         {"(" + text + pdf + pieces + " \"mixed\" (\"boundary\" \"x\") (\"inline\" (\"filename\" \"x)\")) NIL)",
          " multipart/mixed, 1 TEXT/PLAIN, 2 APPLICATION/PDF =?utf-8?Q?a?==?utf-8?Q?=2Epdf?=, 3 text/x ü(1).txt, +2+3"},
         {"((" + text + text + " \"alternative\")" + text + " \"mixed\")",

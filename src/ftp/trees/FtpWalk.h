@@ -46,7 +46,7 @@ struct FtpWalk {
     // Deeper than any tree that people have: a server that lists a directory in itself has no end.
     static constexpr int deepest = 200;
 
-    mutable StringBuffer refusal;  // to what was left out last
+    mutable StringBuffer refusal = {};  // to what was left out last
 };
 
 // While it is there, the application's last reply stays: clearing up must not hide why something failed.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "mail/api/Email.h"
+#include "mail/email/EmailParts.h"
 
 namespace quarvel {
 
@@ -52,7 +53,9 @@ void ImapFields::addAttachments(const std::vector<ImapMsgPart>& attachments) {
     addNumber("qvx-imap-numAttach", attachments.size());
     int i = 0;
     for (const ImapMsgPart& attachment : attachments) {
-        add(nameOf("nm", i), attachment.filename);
+        StringBuffer type(attachment.type);
+        type.append2("/", attachment.subType);
+        add(nameOf("nm", i), attachment.filename.isEmpty() ? filenameOfType(type) : attachment.filename);
         addNumber(nameOf("sz", i), attachment.size);
         add(nameOf("pt", i), attachment.partNumber);
         add(nameOf("enc", i++), attachment.encoding);

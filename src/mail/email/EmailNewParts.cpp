@@ -141,13 +141,13 @@ Part createCalendarPart(DataBuffer& utf8, TextView method, const _qvCharset& cha
 
 // Names
 
-static void extensionOf(const StringBuffer& mediaType, StringBuffer& out) {
-    for (const FileType& type : contentTypeTable()) {
-        if (!mediaType.equalsNoCase(type.contentType)) continue;
-        out.append(type.extension);
-        return;
-    }
-    out.append("dat");
+StringBuffer filenameOfType(const StringBuffer& mediaType) {
+    StringBuffer name("attachedFile.");
+    const auto& types = contentTypeTable();
+    const auto known =
+        std::ranges::find_if(types, [&](const FileType& type) { return mediaType.equalsNoCase(type.contentType); });
+    name.append(known == std::end(types) ? "dat" : known->extension);
+    return name;
 }
 
 void getFilename(const MimeMessage2& part, StringBuffer& out, LogBase& log) {
@@ -160,8 +160,7 @@ void getFilename(const MimeMessage2& part, StringBuffer& out, LogBase& log) {
     } else if (location.containsChar('.')) {
         out.setString(location);
     } else {
-        out.setString("attachedFile.");
-        extensionOf(part.getContentType(), out);
+        out = filenameOfType(part.getContentType());
     }
     out.decodeMimeWordsIfPresent(log);
     constexpr int iso2022jp = 50222;

@@ -45,6 +45,7 @@ int getNumAttachments(MimeMessage2& root, LogBase& log);
 MimeMessage2* getAttachment(MimeMessage2& root, int index);
 // The name to show and to save it under: of its fields, else one made from its type.
 void getFilename(const MimeMessage2& part, StringBuffer& out, LogBase& log);
+StringBuffer filenameOfType(const StringBuffer& mediaType);
 
 // Texts
 

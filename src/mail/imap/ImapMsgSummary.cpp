@@ -93,6 +93,15 @@ public:
         m_tokens.skipList();
     }
 
+    // The message is a single part. It may be nothing but a file, as scanners send them. Of an encrypted one, what is
+    // in it counts.
+    void takeWhole(ImapMsgPart& part) {
+        m_summary.parts.push_back(part);
+        if (part.subType.endsWithNoCase("pkcs7-mime") || !isAttachment(part, false, StringBuffer())) return;
+        part.partNumber.setString("1");
+        m_summary.attachments.push_back(std::move(part));
+    }
+
 private:
     static constexpr size_t mostChildren = 500;
 
@@ -267,8 +276,9 @@ void ImapFetchReader::read(const ImapLine& line) {
         } else if (isItem("BODYSTRUCTURE") && tokens.peek() == ImapTokens::open) {
             tokens.next();
             ImapMsgPart whole;
-            ImapMsgSummary::StructureReader(tokens, message, m_log).read("", 0, whole);
-            if (message.parts.empty()) message.parts.push_back(whole);
+            ImapMsgSummary::StructureReader reader(tokens, message, m_log);
+            reader.read("", 0, whole);
+            if (message.parts.empty()) reader.takeWhole(whole);
         } else if (item.beginsWithNoCase("BODY[")) {
             auto& body = message.m_bodies.emplace_back();
             body.section.setString(item.view().substr(5, item.view().find(']') - 5));
