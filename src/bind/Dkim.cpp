@@ -13,7 +13,8 @@ using Settings = DkimSettings;
 static constexpr Member members[] = {
     abortCurrent,
     heartbeatMs,
-    // "rsa-sha256", as at first, or "rsa-sha1", which hardly anybody takes any more.
+    // "rsa-sha256", as at first, or "rsa-sha1", which hardly anybody takes any more. With another name nothing is
+    // signed.
     property<&Dkim::get<Dkim::dkim, &Settings::algorithm>, &Dkim::put<Dkim::dkim, &Settings::algorithm>>("DkimAlg"),
     // "relaxed", as at first: mail systems on the way may change blanks. Or "simple".
     property<&Dkim::get<Dkim::dkim, &Settings::canonicalization>, &Dkim::put_DkimCanon>("DkimCanon"),

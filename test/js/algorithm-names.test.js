@@ -32,6 +32,11 @@ const vedor = () => {
   one.AddEncryptCert(cert);
   return one;
 };
+const dkim = () => {
+  const one = Object.assign(new q.Dkim(), { DkimDomain: 'example.com', DkimSelector: 'tea' });
+  assert.ok(one.SetDkimPrivateKey(rsaKey));
+  return one;
+};
 const mime = () => {
   const one = new q.Mime();
   one.SetBodyFromPlainText('x');
@@ -75,12 +80,13 @@ test('a name that nobody knows fails whoever needs it, and an empty one is the u
     ['Pkcs7CryptAlg', mime, {}, named('Encrypt', cert)],
     ['SigningHashAlg', () => new q.MailMan(), {}, ['RenderToMime', (one, SigningHashAlg) => one.RenderToMime(sendable({ SigningHashAlg, SendSigned: true }))]],
     ['Pkcs7CryptAlg', () => new q.MailMan(), {}, ['RenderToMime', (one, Pkcs7CryptAlg) => one.RenderToMime(sendable({ Pkcs7CryptAlg, SendEncrypted: true }))]],
+    ['DkimAlg', dkim, {}, named('DkimSign', filled(new q.BinData(), Buffer.from('From: ann@example.com\r\n\r\nHi\r\n')))],
     ['hashName', xmlSigner, {}, ['CreateXmlDSig', signXml]],
     ['hashName', () => new q.Http(), {}, named('CreateTimestampRequest', '?', digest.toString('base64'), '', false, false, new q.BinData()),
       named('DownloadHash', 'http://localhost:9/', '?', 'hex')],
   ];
   for (const [what, make, settings, ...calls] of cases)
-    for (const name of ['sha265', 'aes-gcm-256']) {
+    for (const name of ['sha265', 'aes-gcm']) {
       const one = Object.assign(make(), settings), isSetting = what in one;
       if (isSetting) {
         one[what] = name;

@@ -49,6 +49,16 @@ int hashOf(std::string_view algorithm) {
     return algorithm.find("256") != algorithm.npos ? HashId::sha256 : HashId::sha1;
 }
 
+// No name means SHA-1.
+bool isKnownAlgorithm(const std::string& algorithm, LogBase& log) {
+    const StringBuffer name(algorithm);
+    if (name.isEmpty() || name.contains("256") || name.containsNoCase("sha1") || name.containsNoCase("sha-1"))
+        return true;
+    log.LogError("DkimAlg is not an algorithm that is known. There are rsa-sha256 and rsa-sha1.");
+    log.LogDataSb("DkimAlg", name);
+    return false;
+}
+
 // One mention of a name after the other takes the fields of that name from the bottom up. Where there are fewer, a
 // mention says that there is no other.
 class FieldPicker {
@@ -318,6 +328,7 @@ bool addDkimSig(std::string_view message, const DkimSettings& given, DataBuffer&
     if (countSenders(splitFieldNames(settings.headers)) == 0)
         settings.headers.insert(0, splitFieldNames(settings.headers).empty() ? "from" : "from:");
     logSettings(settings, "DkimDomain", "DomainKeyDomain", log);
+    if (!isKnownAlgorithm(settings.algorithm, log)) return false;
     log.LogDataInt64("maxBodyLen", settings.bodyLengthCount);
     if (settings.bodyLengthCount < 0) return fail(log, "The number of bytes of the body to sign is negative.");
     DkimMessage parsed;
