@@ -201,7 +201,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::DetermineSettings>("DetermineSettings", withAsync),
     // All files and folders below the current remote folder, with sizes and times, as XML. One listing for each folder.
     method<&ClsFtp2::DirTreeXml>("DirTreeXml", withAsync),
-    // At once: tasks that use the connection end, also one that moves a file.
+    // At once: tasks that use the connection end, also one that moves a file. DisconnectAsync waits for them.
     method<&ClsFtp2::Disconnect>("Disconnect", withAsync),
     // All that is below the current remote folder. Replaces local files. False also where a folder may not be read:
     // what stands behind it comes all the same.

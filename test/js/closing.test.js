@@ -33,15 +33,22 @@ test('who closes a connection ends who waits for a silent server', async (t) => 
 test('a task that closes a connection lets those before it finish', async (t) => {
   const server = await serve(t, () => net.createServer((socket) => {
     socket.on('error', () => {});
-    socket.on('data', () => setTimeout(() => socket.write('250 Fine\r\n'), 200));
-    socket.write('220 Ready\r\n');
+    socket.on('data', () => socket.write('250 Fine\r\n'));
+    setTimeout(() => socket.write('220 Ready\r\n'), 200);
     tell(0);
   }));
-  const mailman = Object.assign(new MailMan(), { SmtpHost: '127.0.0.1', SmtpPort: server.port });
-  const connecting = run(mailman.SmtpConnectAsync());
-  await server.said(1);
-  const closing = run(mailman.CloseSmtpConnectionAsync());
-  assert.ok((await connecting).GetResultBool());
-  assert.ok((await closing).GetResultBool());
-  assert.equal(mailman.IsSmtpConnected, false);
+  const Hostname = '127.0.0.1', Port = server.port;
+  for (const [object, connect, more, close, isOpen] of [
+    [Object.assign(new MailMan(), { SmtpHost: Hostname, SmtpPort: Port }), 'SmtpConnectAsync', [], 'CloseSmtpConnectionAsync',
+      (mailMan) => mailMan.IsSmtpConnected],
+    [Object.assign(new Imap(), { Port }), 'ConnectAsync', [Hostname], 'DisconnectAsync', (imap) => imap.IsConnected()],
+    [Object.assign(new Ftp2(), { Hostname, Port }), 'ConnectOnlyAsync', [], 'DisconnectAsync', (ftp) => ftp.IsConnected],
+  ]) {
+    const heard = server.told().length, connecting = run(object[connect](...more));
+    await server.said(heard + 1);
+    const closing = run(object[close]());
+    assert.ok((await connecting).GetResultBool(), `${close} did not wait`);
+    assert.ok((await closing).GetResultBool());
+    assert.equal(isOpen(object), false);
+  }
 });

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <chrono>
 
+#include "core/MethodFrame.h"
+
 namespace quarvel {
 
 Turn::Turn(TurnLine& line, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
@@ -34,6 +36,7 @@ Turn::~Turn() {
 }
 
 bool TurnLine::endOthers() {
+    if (MethodOutcome::isTask()) return false;
     std::lock_guard lock(m_lock);
     if (m_owner == std::thread::id() || m_owner == std::this_thread::get_id()) return false;
     if (m_monitor) m_monitor->requestAbort();

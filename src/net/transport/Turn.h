@@ -21,8 +21,8 @@ public:
         std::lock_guard lock(m_lock);
         return !m_waiting.empty();
     }
-    // For who closes what the turn is for: stops all others who have it or wait for it, as an abort does. False: there
-    // was nobody.
+    // For who closes what the turn is for: stops all others who have it or wait for it, as an abort does. A task waits
+    // for them instead: what was to be done before gets done. False: nobody was stopped.
     bool endOthers();
 
 private:
