@@ -39,8 +39,8 @@ static constexpr Member own[] = {
     // False has FetchSingle, FetchBundle and their like leave attachments on the server: GetMailNumAttach tells of
     // them, and FetchAttachment gets single ones. True at first.
     property<&ClsImap::get_AutoDownloadAttachments, &ClsImap::put_AutoDownloadAttachments>("AutoDownloadAttachments"),
-    // Has Connect correct Port, Ssl and StartTls where they don't fit each other: 993 is for Ssl, 143 for StartTls.
-    // True at first.
+    // Has Connect correct Port, Ssl and StartTls where they don't fit each other: 993 is for Ssl, 143 for StartTls. The
+    // next Connect begins with what you have set. True at first.
     property<&ClsImap::get_AutoFix, &ClsImap::put_AutoFix>("AutoFix"),
     // Empty when there is no connection.
     property<&ClsImap::get_ConnectedToHost>("ConnectedToHost"),
@@ -140,7 +140,7 @@ static constexpr Member own[] = {
     // Also deletes the mails in it. Mailboxes below it stay.
     method<&ClsImap::DeleteMailbox>("DeleteMailbox", withAsync),
     // At once and without a word to the server, which may still hold the session for a while: Logout is politer. Ends
-    // tasks that use the connection. Always true.
+    // tasks that use the connection; DisconnectAsync waits for them. Always true.
     method<&ClsImap::Disconnect>("Disconnect", withAsync),
     // As SelectMailbox, to look only: nothing is marked as read, and flags can not be changed.
     method<&ClsImap::ExamineMailbox>("ExamineMailbox", withAsync),

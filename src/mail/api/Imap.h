@@ -61,7 +61,7 @@ public:
     void put_PeekMode(bool peek) { set(&ImapSettings::peekMode, peek || known(&ImapState::isReadOnly)); }
     int get_Port() const { return setting(&ImapSettings::port); }
     void put_Port(int port) {
-        if (port) set(&ImapSettings::port, port);
+        if (port) m_session.settings.change([=](auto& all) { all.port = all.own.port = port; });
     }
     int get_ReadTimeout() const { return int(setting(&ImapSettings::readTimeoutMs) / 1000); }
     void put_ReadTimeout(int seconds);

@@ -93,7 +93,7 @@ void ClsMailMan::put_SmtpHost(const XString& text) {
     StringBuffer host = bareHost(text);
     host.removeCharOccurrences('/');
     host.trim();
-    setSmtp(&SmtpSettings::host, host);
+    setHost(m_smtpSettings, &SmtpSettings::startTls, host);
 }
 
 void ClsMailMan::put_SmtpPassword(const XBurnAfterUsing& password) {
@@ -110,7 +110,7 @@ void ClsMailMan::put_SendBufferSize(int size) {
 
 // POP3
 
-void ClsMailMan::put_MailHost(const XString& host) { setPop(&PopSettings::host, bareHost(host)); }
+void ClsMailMan::put_MailHost(const XString& host) { setHost(m_popSettings, &PopSettings::stls, bareHost(host)); }
 
 void ClsMailMan::put_MailPort(int port) {
     if (port != 0) setPop(&PopSettings::port, port);

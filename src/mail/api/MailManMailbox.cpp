@@ -30,7 +30,10 @@ bool PopCall::ensure(bool (Pop3::*make)(const SocketParams&, LogBase&), const ch
     const bool usedStls = session.settings.stls;
     const bool success = (session.*make)(io, log());
     // The server wanted TLS before a login: later connections have it from the start.
-    if (session.settings.stls != usedStls) m_mailMan.setPop(&PopSettings::stls, session.settings.stls);
+    if (const bool stls = session.settings.stls; stls != usedStls)
+        m_mailMan.m_popSettings.change([&](auto& all) {
+            if (all.host.equals(session.settings.host)) all.stls = all.hostNeedsTls = stls;
+        });
     if (!success && failure) log().LogError(failure);
     return success;
 }
@@ -79,7 +82,7 @@ bool ClsMailMan::Pop3BeginSession(ProgressEvent* progress) {
 }
 
 bool ClsMailMan::endPopSession(TextView method, bool withQuit, ProgressEvent* progress) {
-    const bool isCut = !MethodOutcome::isTask() && m_popTurn.endOthers();  // a task waits for its turn
+    const bool isCut = m_popTurn.endOthers();
     PopCall call(*this, method, progress);
     if (!call.hasTurn()) return call.finish(false);
     if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);

@@ -71,7 +71,10 @@ bool SmtpCall::finish(bool success) {
     if (hasTurn()) {
         session.endCall(success, log());
         // The server wanted TLS before a login: later connections have it from the start.
-        if (session.settings.startTls && !m_wantsStartTls) m_mailMan.setSmtp(&SmtpSettings::startTls, true);
+        if (session.settings.startTls && !m_wantsStartTls)
+            m_mailMan.m_smtpSettings.change([&](auto& all) {
+                if (all.host.equals(session.settings.host)) all.startTls = all.hostNeedsTls = true;
+            });
     }
     return PeerCall::finish(success);
 }
@@ -136,8 +139,7 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& text, const XString& charset,
 }
 
 bool ClsMailMan::CloseSmtpConnection(ProgressEvent* progress) {
-    // A task waits for its turn instead: what was to be sent before gets out.
-    const bool isCut = !MethodOutcome::isTask() && m_smtpTurn.endOthers();
+    const bool isCut = m_smtpTurn.endOthers();
     SmtpCall call(*this, "CloseSmtpConnection", progress);
     if (call.hasTurn()) {
         if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);

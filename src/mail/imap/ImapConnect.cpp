@@ -82,6 +82,7 @@ bool _qvImap::connect(TextView host, const ConnectionSettings& connection, const
     });
     setLastResponse(StringBuffer());
     settings.change([](ImapSettings& all) {
+        all.port = all.own.port;
         all.ssl = all.own.ssl;
         all.startTls = all.own.startTls;
         all.separator = all.own.separator;

@@ -23,6 +23,7 @@ struct ImapSettings {
     StringBuffer separator = ".";  // between the names of a mailbox and of what it is in
     // What the program chose of these: each connection begins with it.
     struct {
+        int port = 143;
         bool ssl = false, startTls = false;
         StringBuffer separator = ".";
     } own;

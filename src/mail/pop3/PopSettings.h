@@ -8,8 +8,9 @@ namespace quarvel {
 struct PopSettings {
     StringBuffer host;
     int port = 110;
-    bool ssl = false;   // TLS from the first byte
-    bool stls = false;  // TLS after the greeting, or no session
+    bool ssl = false;           // TLS from the first byte
+    bool stls = false;          // TLS after the greeting, or no session
+    bool hostNeedsTls = false;  // stls is on for this host's sake, not since the application wants it
     uint32_t idleTimeoutMs = 30000;
 
     XString username;

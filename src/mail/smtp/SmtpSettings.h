@@ -11,6 +11,7 @@ struct SmtpSettings {
     bool ssl = false;                // TLS from the first byte
     bool startTls = false;           // TLS after the greeting, or no session
     bool startTlsIfPossible = true;  // TLS where the server offers it
+    bool hostNeedsTls = false;       // startTls is on for this host's sake, not since the application wants it
     uint32_t idleTimeoutMs = 30000;
     StringBuffer heloHostname;  // empty: this machine's name
 
