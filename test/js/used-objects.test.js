@@ -9,7 +9,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const {
-  BinData, Bounce, Cert, Csv, Email, HtmlToXml, Http, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
+  BinData, Bounce, Cert, Csv, Email, HtmlToXml, Http, Imap, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
 } = require('../..');
 const { certificate, freePort, serve } = require('./servers.js');
 
@@ -118,6 +118,21 @@ test('mails and signatures keep the wish of the program, and nothing of the last
   }
 });
 
+test('what one mail server needs, the next one need not have', async () => {
+  const nowhere = { SocksVersion: 5, SocksHostname: '127.0.0.1', SocksPort: await freePort() };
+  const imap = Object.assign(new Imap(), nowhere), mailMan = Object.assign(new MailMan(), nowhere, { SmtpPort: 587 });
+  const connect = (host) => (imap.Connect(host), [imap.Port, imap.Ssl]);
+  assert.deepEqual(['imap.gmail.com', 'mail.example'].map(connect), [[993, true], [143, false]]);
+  const startsTls = (host) => ((mailMan.SmtpHost = host), mailMan.SmtpConnect(), mailMan.StartTLS);
+  assert.deepEqual(['smtp.gmail.com', 'mail.example'].map(startsTls), [true, false]);
+  for (const wish of ['SmtpSsl', 'StartTLS']) {
+    startsTls('smtp.gmail.com');
+    mailMan[wish] = true;
+    startsTls('smtp.gmail.com');
+    assert.ok(startsTls('mail.example'), wish);
+  }
+});
+
 test('what cannot be read leaves nothing of the last content', (t) => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'used-')), at = (name) => path.join(folder, name);
   t.after(() => fs.rmSync(folder, { recursive: true }));
@@ -140,7 +155,7 @@ test('what cannot be read leaves nothing of the last content', (t) => {
   }
   const key = new SshKey();
   assert.ok(key.FromOpenSshPublicKey('ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIOMqqnkVzrm0SdG6UOoqKLsabgH5C9okWi0dh2l9GKJl stranger'), key.LastErrorText);
-  key.GenerateEd25519Key();
+  key.GenerateDsaKey(1024);
   assert.equal(key.Comment, '');
   key.Comment = 'mine';
   key.GenerateEd25519Key();

@@ -97,6 +97,28 @@ for (const tls of [false, true]) test(`a WebSocket talks to a server${tls ? ' ov
   assert.match(server.output(), /closed 1000 ü{61}\n/);
 });
 
+test('a handshake changes one request, which may wait for another one', async (t) => {
+  const server = await serve(t, () => {
+    let first;
+    return http.createServer((request, response) => {
+      if (request.url === '/go') first.end();
+      else tell(request.headers);
+      first ? response.end() : (first = response);
+    });
+  });
+  const rest = new Rest(), socket = new WebSocket();
+  assert.ok(rest.Connect('127.0.0.1', server.port, false, true) && socket.UseConnection(rest));
+  const done = run(rest.FullRequestNoBodyAsync('GET', '/'));
+  await server.said(1);
+  assert.ok(socket.AddClientHeaders(), socket.LastErrorText);
+  await fetch(`http://127.0.0.1:${server.port}/go`);
+  await done;
+  rest.AddHeader('Sec-WebSocket-Version', '14');
+  for (let i = 0; i < 2; ++i) assert.ok(rest.FullRequestNoBody('GET', '/') !== null, rest.LastErrorText);
+  assert.deepEqual((await server.said(3)).map((headers) => [headers.upgrade, headers['sec-websocket-version']]),
+    [[undefined, undefined], ['websocket', '14'], [undefined, '14']]);
+});
+
 test('a WebSocket trusts no other answer', async (t) => {
   const { port } = await serve(t, () => net.createServer((socket) => socket.on('data', (request) => {
     const [, wanted] = / \/(\w+)/.exec(request), key = /Key: (.*)\r/i.exec(request)[1];

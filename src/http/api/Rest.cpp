@@ -4,7 +4,6 @@
 
 #include "api/BinData.h"
 #include "api/StringBuilder.h"
-#include "core/Ascii.h"
 #include "core/HeapTally.h"
 #include "core/MethodFrame.h"
 #include "http/api/RestAuth.h"
@@ -52,24 +51,7 @@ void ClsRest::putField(TextView name, const XString& value) {
 }
 
 void ClsRest::lendHeader(TextView name, TextView value) {
-    LogNull log;
-    m_next.change([&](Next& next) {
-        MimeHeader& header = next.request.header;
-        std::optional<StringBuffer> before;
-        if (StringBuffer had; header.getMimeFieldUtf8(name, had)) before = had;
-        const auto isSame = [&](const auto& lent) { return equalIgnoringCase(lent.first, name); };
-        if (std::ranges::none_of(next.lentFields, isSame)) next.lentFields.emplace_back(name.view(), before);
-        header.replaceMimeFieldUtf8(name, value, log);
-    });
-}
-
-void ClsRest::Next::takeBackFields() {
-    LogNull log;
-    for (const auto& [name, before] : std::exchange(lentFields, {}))
-        if (before)
-            request.header.replaceMimeFieldUtf8(name, *before, log);
-        else
-            request.header.removeMimeField(name, true);
+    change([&](Next& next) { next.lentFields.lend(next.request.header, name, value); });
 }
 
 bool ClsRest::AddHeader(const XString& name, const XString& value) {

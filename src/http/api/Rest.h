@@ -1,5 +1,6 @@
 #pragma once
 
+#include "header/LentFields.h"
 #include "http/api/RestStreams.h"
 #include "net/transport/api/ConnectionBase.h"
 
@@ -32,7 +33,7 @@ public:
     void keepSettings(KeptSettings& kept) const override;
 
     // For other classes
-    // A field for the next request alone. Then comes back what was there.
+    // A field for the next request alone.
     void lendHeader(TextView name, TextView value);
     bool getResponseHeaderField(TextView name, StringBuffer& out, LogBase& log) const;  // replaces the output
     // Its own connection, or else that of the socket it was given; none without either.
@@ -155,14 +156,13 @@ private:
 
     struct Next {
         MimeHeader& selectedHeader();
-        void takeBackFields();
 
         RestRequest request;
         StringBuffer partSelector;
         StreamSink::Choice bodyStream;
-        std::vector<std::pair<std::string, std::optional<StringBuffer>>> lentFields;  // with what was there before
-        uint32_t changes = 0;                                                         // by the application
-        size_t bodySizes = 0;                                                         // of the parts
+        LentFields lentFields;  // for one request
+        uint32_t changes = 0;   // by the application
+        size_t bodySizes = 0;   // of the parts
     };
     template <class Change>
     auto change(Change change) {

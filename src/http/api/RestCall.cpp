@@ -26,7 +26,7 @@ ClsRest::Call::~Call() {
     if (m_tookRequest)
         m_rest.m_next.change([&](Next& next) {
             if (next.changes == m_changes) next.request = exchange.request;
-            if (m_hadLentFields) next.takeBackFields();
+            if (m_hadLentFields) next.lentFields.takeBack(next.request.header);
         });
     exchange.request = {};
 }
@@ -35,7 +35,7 @@ StringBuffer ClsRest::Call::takeRequest(const XString& path) {
     m_rest.m_next.read([&](const Next& next) {
         exchange.request = next.request;
         m_changes = next.changes;
-        m_hadLentFields = !next.lentFields.empty();
+        m_hadLentFields = !next.lentFields.isEmpty();
         if (next.bodyStream.stream) m_sink.emplace(next.bodyStream, m_isTask);
     });
     m_tookRequest = true;

@@ -43,10 +43,7 @@ void HttpControl::takeCredentials(const UrlObject& url, LogBase& log) {
     if (url.login.isEmpty() && url.password.isEmpty()) return;
     StringBuffer name(url.login), password(url.password);
     password.setSecure(true);
-    for (StringBuffer* part : {&name, &password}) {
-        part->replaceAllOccurrences("+", "%2B");  // it stands for a blank in queries alone
-        ContentCoding::urlDecodeSb(*part);
-    }
+    for (StringBuffer* part : {&name, &password}) ContentCoding::urlDecodePath(*part);
     // A URL may name a user alone: the password of another host isn't theirs.
     if (!loginIsFor(url.host)) {
         login.clear();
@@ -73,30 +70,14 @@ void HttpControl::beginMimic(Mimic browser) {
     m_allowedGzip = allowGzip;
 }
 
-// What the program has changed meanwhile stays.
 void HttpControl::endMimic(Mimic browser) {
     if (m_mimic != browser || browser == Mimic::none) return;
     m_mimic = Mimic::none;
     allowGzip = allowGzip && m_allowedGzip;
-    LogNull log;
-    StringBuffer now;
-    for (const MimicField& field : std::exchange(m_mimicFields, {})) {
-        now.clear();
-        if (!defaultHeaders.getMimeFieldUtf8(field.name, now) || !now.equals(field.value)) continue;
-        if (field.before)
-            defaultHeaders.replaceMimeFieldUtf8(field.name, *field.before, log);
-        else
-            defaultHeaders.removeMimeField(field.name, true);
-    }
+    m_mimicFields.takeBack(defaultHeaders);
 }
 
-void HttpControl::setField(const char* name, const char* value) {
-    LogNull log;
-    std::optional<StringBuffer> before;
-    if (StringBuffer had; defaultHeaders.getMimeFieldUtf8(name, had)) before = had;
-    m_mimicFields.push_back({name, value, before});
-    defaultHeaders.replaceMimeFieldUtf8(name, value, log);
-}
+void HttpControl::setField(const char* name, const char* value) { m_mimicFields.lend(defaultHeaders, name, value); }
 
 void HttpControl::addField(const char* name, const char* value) {
     if (!defaultHeaders.hasField(name)) setField(name, value);

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <optional>
-
 #include "core/SecureData.h"
 #include "core/XString.h"
-#include "header/MimeHeader.h"
+#include "header/LentFields.h"
 #include "http/engine/CookieStore.h"
 #include "http/engine/DiskCache.h"
 #include "http/engine/OAuth1Params.h"
@@ -101,12 +99,7 @@ private:
     void addField(const char* name, const char* value);  // unless it is there
 
     Mimic m_mimic = Mimic::none;
-    struct MimicField {
-        std::string name;
-        StringBuffer value;
-        std::optional<StringBuffer> before;
-    };
-    std::vector<MimicField> m_mimicFields;
+    LentFields m_mimicFields;
     bool m_allowedGzip = true;  // before
     mutable DataBuffer m_key;
     qvSecureString m_password;

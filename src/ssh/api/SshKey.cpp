@@ -233,6 +233,7 @@ bool ClsSshKey::GenerateRsaKey(int numBits, int exponent) {
 bool ClsSshKey::GenerateDsaKey(int numBits) {
     constexpr int groupSize = 20;
     MethodFrame frame(*this, "GenerateDsaKey");
+    dropForeignComment();
     m_key.initNewKey(_qvPublicKey::dsa);
     const int modulusSize = (std::clamp(numBits, 0, 1 << 20) + 7) / 8;
     const bool made = dsaGenerateKey(groupSize, modulusSize, *m_key.dsaKey(), frame.log());
