@@ -27,6 +27,8 @@ test('gets tokens from Azure AD', async (t) => {
   const { server, socket } = await connect(t, [
     [200, '{"token_type":"Bearer","expires_in":"3599","access_token":"a.b"}'],
     [200, 'no JSON: "access_token" = "odd", "expires_in": 60'],
+    [200, '{"access_token":"new"}'],
+    [200, '{"access_token":"late"}'],
     [200, '{"access_token"'],
     [401, '{"access_token":"not this"}'],
   ]);
@@ -52,6 +54,11 @@ test('gets tokens from Azure AD', async (t) => {
   assert.ok(auth.Valid);
   auth.TenantId = 'another';
   assert.deepStrictEqual([auth.AccessToken, auth.Valid], ['', false]);
+  const late = auth.ObtainAccessTokenAsync(socket);
+  auth.TenantId = 'third';
+  assert.ok(auth.ObtainAccessToken(socket), auth.LastErrorText);
+  await new Promise((done) => late.Run(done));
+  assert.deepStrictEqual([late.TaskSuccess, auth.AccessToken], [false, 'new']);
   auth.AccessToken = 'own';
   auth.TenantId = 'me';
   assert.strictEqual(auth.AccessToken, 'own');

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 
 #include "TlsPair.h"
 #include "core/Logger.h"
 #include "net/conn/Socket2.h"
+#include "net/transport/TlsDemands.h"
 #include "pki/x509/TrustedRootList.h"
 
 using namespace tls_pair;
@@ -169,4 +171,16 @@ TEST_F(TlsConnection, KnowsWhatCanBeRead) {
     EXPECT_FALSE(client->waitReadable(pollOnce, io, log));
     client->sockCloseNoLog(Socket2::Closing::clean, 10);
     server.join();
+}
+
+// Also where the next one lies in the memory of the last one: a connection with his login would serve somebody else.
+TEST(TlsDemands, AreOthersWithEachClientCertificate) {
+    ConnectionSettings::Tls tls;
+    std::set<std::string> all{tlsDemands(tls)};
+    for (int i = 0; i < 3; ++i) {
+        tls.clientChain = nullptr;
+        tls.clientChain = makeRef<SharedCertChain>(std::vector<Ref<Certificate>>());
+        all.insert(tlsDemands(tls));
+    }
+    EXPECT_EQ(all.size(), 4u);
 }

@@ -89,6 +89,7 @@ void AccountToken::nameAnother() {
 
 void AccountToken::clear() {
     m_token.change([&](AccessToken& own) {
+        if (m_account != m_lastAccount) return;
         own = {};
         m_wasObtained = false;
     });

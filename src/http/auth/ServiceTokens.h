@@ -26,6 +26,7 @@ public:
     void setText(TextView text);
     KeptSettings& keepIn(KeptSettings& kept) const { return kept.keep(m_account); }
     void nameAnother();
+    // Before a request for another one. That of an account that the program has named meanwhile stays.
     void clear();
     // What a request has brought. False when the program has named another account meanwhile.
     [[nodiscard]] bool take(AccessToken token, LogBase& log);

@@ -105,7 +105,6 @@ public:
     PerformanceMon& performance(PerformanceMon::Kind direction) {
         return direction == PerformanceMon::send ? m_sendRate : m_receiveRate;
     }
-    // Whether received bytes count as the call's progress.
 
     // What was given as a host may be a URL, or an address in brackets.
     static void bareHost(TextView given, StringBuffer& host);

@@ -56,10 +56,7 @@ bool findInEnvironment(TextView host, bool tls, ConnectionSettings::HttpProxy& p
     proxy.port = url.port;
     if (url.login.isEmpty()) return true;
     url.password.setSecure(true);
-    for (StringBuffer* part : {&url.login, &url.password}) {
-        part->replaceAllOccurrences("+", "%2B");  // it stands for a blank in queries alone
-        ContentCoding::urlDecodeSb(*part);
-    }
+    for (StringBuffer* part : {&url.login, &url.password}) ContentCoding::urlDecodePath(*part);
     proxy.username.setFromUtf8(url.login);
     proxy.password.setFromUtf8(url.password);
     if (proxy.authMethod.isEmpty()) proxy.authMethod.setFromUtf8("Basic");

@@ -8,7 +8,7 @@ std::string tlsDemands(const ConnectionSettings::Tls& tls) {
                                 TextView(tls.sniHostname), TextView(tls.allowedCiphers)})
         (all += text.view()) += '\n';
     all += std::to_string(tls.protocol) + '\n' + std::to_string(tls.minRsaBits) + '\n';
-    return all += std::to_string(reinterpret_cast<uintptr_t>(tls.clientChain.get()));
+    return all += std::to_string(tls.clientChain ? tls.clientChain->number : 0);
 }
 
 }  // namespace quarvel

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "pki/x509/Certificate.h"
@@ -14,6 +15,9 @@ public:
     explicit SharedCertChain(std::vector<Ref<Certificate>> certificates) : m_certs(std::move(certificates)) {}
     static Ref<const SharedCertChain> createFromClsCertChain(ClsCertChain& chain, LogBase& log);  // in pki/api
 
+    // No other chain has or had it.
+    const uint64_t number = ++s_last;
+
     int getNumCerts() const { return int(m_certs.size()); }
     Ref<Certificate> getCertificate(int index) const;  // none outside
     bool getCertDer(int index, DataBuffer& out, LogBase& log) const;
@@ -24,6 +28,7 @@ public:
     void logCertChainJson(TextView path, LogBase& log) const;
 
 private:
+    static inline std::atomic<uint64_t> s_last{0};
     const std::vector<Ref<Certificate>> m_certs;
 };
 
