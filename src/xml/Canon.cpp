@@ -10,6 +10,7 @@
 #include "xml/BaseUri.h"
 #include "xml/CanonNamespaces.h"
 #include "xml/Dtd.h"
+#include "xml/ElementIndex.h"
 
 namespace quarvel {
 namespace {
@@ -102,7 +103,10 @@ public:
           m_startOffset(startOffset),
           m_isWhole(fragmentId.empty() && !startOffset && !canon.authenticateMode),
           m_out(out),
-          m_log(log) {}
+          m_log(log),
+          m_index(canon.index) {
+        if (m_index) m_index->clear();
+    }
 
     bool document(std::string_view text) {
         // Readers that leave it out would find other markup.
@@ -121,6 +125,7 @@ public:
                     processingInstruction(markup);
                 }
             } else if (rest.starts_with("<!DOCTYPE")) {
+                m_index = nullptr;  // elements can stand in entities, and get attributes
                 at = m_dtd.loadDtd(text, at, m_log);
                 if (at == notFound) return false;
             } else if (rest.starts_with("<!")) {
@@ -138,6 +143,7 @@ public:
                 at = input.at;
             }
         }
+        if (m_index) m_index->complete();
         return true;
     }
 
@@ -311,12 +317,26 @@ private:
                                 std::any_of(m_tag.attributes.begin() + ptrdiff_t(numOwn), m_tag.attributes.end(),
                                             [](const auto&added) { return added.name.starts_with("xml:"); });
         if (isForeign((m_on && isGiven) || isHandedOn)) return false;
+        if (m_index) addToIndex(position, input.at);
         if (m_on) {
             if (!emitOpenTag(starts)) return false;
         } else if (!rememberXmlAttributes())
             return false;
-        if (m_tag.isEmptyElement) closeElement();
+        if (m_tag.isEmptyElement) closeElement(input.at);
         return true;
+    }
+
+    void addToIndex(size_t start, size_t tagEnd) {
+        m_index->begin(start, tagEnd);
+        for (const XmlTagAttribute& attribute : m_tag.attributes) {
+            if (!isIdName(attribute.name)) continue;
+            std::string resolved;
+            LogNull quiet;
+            if (findMark(attribute.value, 0, valueMarks) == attribute.value.size())
+                m_index->addId(attribute.value);
+            else if (m_dtd.appendValue(attribute.value, false, resolved, quiet))
+                m_index->addId(resolved);
+        }
     }
 
     bool declare(const _qvXmlNamespace& declaration) {
@@ -342,13 +362,14 @@ private:
             return false;
         }
         if (m_fragmentId.empty()) return !m_on && !m_fragments && position >= m_startOffset;
-        for (const XmlTagAttribute& attribute : m_tag.attributes) {
-            std::string_view name = localName(attribute.name);
-            if ((equalIgnoringCase(name, "id") || equalIgnoringCase(name, "AssertionID")) &&
-                hasValue(attribute, m_fragmentId))
-                return true;
-        }
-        return false;
+        return std::any_of(m_tag.attributes.begin(), m_tag.attributes.end(), [&](const XmlTagAttribute& attribute) {
+            return isIdName(attribute.name) && hasValue(attribute, m_fragmentId);
+        });
+    }
+
+    static bool isIdName(std::string_view qname) {
+        const std::string_view name = localName(qname);
+        return equalIgnoringCase(name, "id") || equalIgnoringCase(name, "AssertionID");
     }
 
     // As every reader of the document sees it: a second element with an Id could hide behind "&#49;" otherwise.
@@ -521,11 +542,12 @@ private:
             return false;
         }
         input.at = end + 1;
-        closeElement();
+        closeElement(input.at);
         return true;
     }
 
-    void closeElement() {
+    void closeElement(size_t end) {
+        if (m_index) m_index->end(end);
         if (m_on) {
             ((m_out += "</") += m_open.back().qname) += '>';
             if (m_open.size() == m_firstDepth) {
@@ -545,6 +567,7 @@ private:
     const bool m_isWhole;
     std::string& m_out;
     LogBase& m_log;
+    XmlElementIndex* m_index;  // null also where the document can't have one
 
     bool m_on = false;        // inside what is written
     size_t m_firstDepth = 0;  // of the element at which that began

@@ -7,6 +7,8 @@
 
 namespace quarvel {
 
+class XmlElementIndex;
+
 // Writes a document, or one element of it, in canonical form: what signatures are computed over.
 //
 //     XmlCanon canon;
@@ -33,6 +35,7 @@ public:
     // Selects the nth element with authenticate="true" in place of one by its Id.
     bool authenticateMode = false;
     int authenticateIndex = 0;
+    XmlElementIndex* index = nullptr;  // to be filled on the way, for other elements of the same document
 
     // Appends the whole document, or the element with this Id, or the first one that begins at or behind an offset.
     // A failure appends nothing.

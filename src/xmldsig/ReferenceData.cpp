@@ -54,17 +54,6 @@ struct Plan {
     }
 };
 
-// Of EBICS: all elements that are marked, one after the other.
-bool canonicalizeMarked(XmlCanon& canon, std::string_view text, StringBuffer& out, LogBase& log) {
-    log.LogInfo("Canonicalizeing for EBICS...");
-    canon.authenticateMode = true;
-    if (!canon.xmlCanonicalize(text, "", 0, out, log)) return false;
-    LogNull quiet;
-    for (canon.authenticateIndex = 1; canon.authenticateIndex < 100; ++canon.authenticateIndex)
-        if (!canon.xmlCanonicalize(text, "", 0, out, quiet)) break;
-    return true;
-}
-
 // All text of an element, also of those inside it.
 class TextCollector final : public XmlSax {
 public:
@@ -116,10 +105,49 @@ CanonicalMethod::CanonicalMethod(std::string_view algorithm)
                                                  : 0),
       withComments(StringBuffer(algorithm).containsNoCase("WithComments")) {}
 
-bool hasOneElement(std::string_view document, std::string_view id, LogBase& log) {
+bool ReferenceData::hasOneElement(std::string_view id, LogBase& log) {
     XmlCanon canon;
     StringBuffer unused;
-    return canon.xmlCanonicalize(document, id, 0, unused, log);
+    return canonicalizeElement(canon, m_document, id, unused, log);
+}
+
+// Anybody can write thousands of references that each want all of a document.
+bool ReferenceData::mayRead(size_t size, LogBase& log) {
+    constexpr uint64_t always = 1 << 30, times = 256;
+    m_numRead += size;
+    return m_numRead <= always + times * m_document.size() ||
+           fail(log, "The signature has too many references for a document of this size.");
+}
+
+// Of EBICS: all elements that are marked, one after the other.
+bool ReferenceData::canonicalizeMarked(XmlCanon& canon, std::string_view text, StringBuffer& out, LogBase& log) {
+    log.LogInfo("Canonicalizeing for EBICS...");
+    canon.authenticateMode = true;
+    if (!mayRead(text.size(), log) || !canon.xmlCanonicalize(text, "", 0, out, log)) return false;
+    LogNull quiet;
+    for (canon.authenticateIndex = 1; canon.authenticateIndex < 100; ++canon.authenticateIndex) {
+        if (!mayRead(text.size(), log)) return false;
+        if (!canon.xmlCanonicalize(text, "", 0, out, quiet)) break;
+    }
+    return true;
+}
+
+bool ReferenceData::canonicalizeWhole(XmlCanon& canon, std::string_view text, StringBuffer& out, LogBase& log) {
+    return mayRead(text.size(), log) && canon.xmlCanonicalize(text, "", 0, out, log);
+}
+
+// The element with this Id, in the document or in what was cut from it last.
+bool ReferenceData::canonicalizeElement(XmlCanon& canon, std::string_view text, std::string_view id, StringBuffer& out,
+                                        LogBase& log) {
+    XmlElementIndex& index = text.data() == m_document.data() ? m_index : m_cut.index;
+    std::string excerpt;
+    if (index.excerpt(text, id, excerpt))
+        text = excerpt;
+    else if (!index.isComplete())
+        canon.index = &index;
+    const bool done = mayRead(text.size(), log) && canon.xmlCanonicalize(text, id, 0, out, log);
+    canon.index = nullptr;
+    return done;
 }
 
 void removeLau(StringBuffer& canonical, LogBase& log) {
@@ -138,6 +166,8 @@ void removeLau(StringBuffer& canonical, LogBase& log) {
 std::string_view ReferenceData::without(const XmlRemoval& removal, std::vector<TextRange> signatures, LogBase& log) {
     if (!removal.isAny() && signatures.empty()) return m_document;
     if (m_cut.text.empty() || m_cut.removal != removal || m_cut.numSignatures != signatures.size()) {
+        if (!mayRead(m_document.size(), log)) return {};
+        m_cut.index.clear();
         m_cut.removal = removal;
         m_cut.numSignatures = signatures.size();
         const std::vector<TextRange> removed = findRemoved(m_document, removal, log);
@@ -167,7 +197,7 @@ ReferenceData::Failure ReferenceData::get(const ReferenceTransforms& reference, 
     // The signature's own element goes with the others too, whatever its namespace.
     if (plan.isEnveloped || plan.removal.signatures) {
         if (!m_signature.element.isEmpty()) signatures.push_back(m_signature.element);
-        if (variant.leavesOutFollowing)
+        if (variant.leavesOutFollowing && mayRead(m_document.size(), log))
             for (const SignaturePlace& next : locateSignatures(m_document, log))
                 if (next.isXmlDsig && !signatures.empty() && next.element.start == signatures.back().end())
                     signatures.push_back(next.element);
@@ -179,9 +209,10 @@ ReferenceData::Failure ReferenceData::get(const ReferenceTransforms& reference, 
     StringBuffer canonical;
     const bool isEbics = contains(id, "xpointer") && contains(id, "authenticate") && contains(id, "true");
     const bool isCut = text.size() != m_document.size();
-    if (!isWhole && !isEbics && isCut && !hasOneElement(m_document, id, log)) return Failure::notCanonicalized;
-    if (!(isEbics ? canonicalizeMarked(plan.canon, text, canonical, log)
-                  : plan.canon.xmlCanonicalize(text, id, 0, canonical, log))) {
+    if (!isWhole && !isEbics && isCut && !hasOneElement(id, log)) return Failure::notCanonicalized;
+    if (!(isEbics   ? canonicalizeMarked(plan.canon, text, canonical, log)
+          : isWhole ? canonicalizeWhole(plan.canon, text, canonical, log)
+                    : canonicalizeElement(plan.canon, text, id, canonical, log))) {
         log.LogError("Failed to canonicalize XML fragment.");
         return Failure::notCanonicalized;
     }

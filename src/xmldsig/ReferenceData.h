@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/StringBuffer.h"
+#include "xml/ElementIndex.h"
 #include "xmldsig/SignaturePlaces.h"
 
 namespace quarvel {
@@ -12,6 +13,7 @@ namespace quarvel {
 class DataBuffer;
 class LogBase;
 class TreeNode;
+class XmlCanon;
 
 // A "Reference" of a signature, as far as it tells which bytes are to be digested.
 struct ReferenceTransforms {
@@ -43,9 +45,17 @@ public:
     enum class Failure { none = 0, noSignature = 4, notCanonicalized = 5 };
     // Replaces the output.
     Failure get(const ReferenceTransforms& reference, const Variant& variant, DataBuffer& out, LogBase& log);
+    // Whether the document has one element with this Id, and no second one that a reader could take for what was
+    // signed.
+    bool hasOneElement(std::string_view id, LogBase& log);
 
 private:
     std::string_view without(const XmlRemoval& removal, std::vector<TextRange> signatures, LogBase& log);
+    bool canonicalizeMarked(XmlCanon& canon, std::string_view text, StringBuffer& out, LogBase& log);
+    bool canonicalizeWhole(XmlCanon& canon, std::string_view text, StringBuffer& out, LogBase& log);
+    bool canonicalizeElement(XmlCanon& canon, std::string_view text, std::string_view id, StringBuffer& out,
+                             LogBase& log);
+    bool mayRead(size_t size, LogBase& log);
 
     const std::string_view m_document;
     const SignaturePlace m_signature;
@@ -54,7 +64,10 @@ private:
         XmlRemoval removal;
         size_t numSignatures = 0;
         std::string text;
+        XmlElementIndex index;
     } m_cut;
+    XmlElementIndex m_index;  // of the document
+    uint64_t m_numRead = 0;   // bytes, for all references
 };
 
 // How a canonicalization is chosen by its identifier.
@@ -66,9 +79,6 @@ struct CanonicalMethod {
 
 // A list of prefixes, as an attribute has it.
 std::vector<std::string> splitAtBlanks(std::string_view text);
-
-// Whether a document has one element with this Id, and no second one that a reader could take for what was signed.
-bool hasOneElement(std::string_view document, std::string_view id, LogBase& log);
 
 // Cuts the "LAU" of interbank messages, which is computed after the signature.
 void removeLau(StringBuffer& canonical, LogBase& log);

@@ -147,7 +147,7 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
     // What was put into an envelope is found by its Id. Without one, the envelope is meant as well.
     const std::string_view id = std::string_view(reference.uri).substr(reference.uri.empty() ? 0 : 1);
     ReferenceData& source = id.empty() ? m_envelopeData : m_data;
-    if (!id.empty() && m_envelope.size() != m_document.size() && !hasOneElement(m_envelope, id, log))
+    if (!id.empty() && m_envelope.size() != m_document.size() && !m_envelopeData.hasOneElement(id, log))
         return notCanonicalized;
 
     bool namesComments = false, isEnveloped = false;

@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Cert, Compression, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig } = require('../..');
+const { Cert, Compression, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -122,6 +122,22 @@ const cases = {
       `<SignatureMethod Algorithm="${dsig}rsa-sha1"/>${reference.repeat(300)}</SignedInfo><SignatureValue>AA==</SignatureValue></Signature><c/></a>`));
     assert.equal(signature.VerifySignature(true), false);
     assert.equal(signature.LastErrorText.split('Failed to verify reference digest').length, 301);
+  },
+  'an XML signature with thousands of references to parts of a document': () => {
+    const key = new PrivateKey(), signature = new XmlDSig(), verifies = (xml) => signature.LoadSignature(xml) && signature.VerifySignature(true);
+    key.LoadPem(fs.readFileSync(certificate('server-ec.key'), 'utf8'));
+    const sign = (size) => {
+      const signer = Object.assign(new XmlDSigGen(), { SigLocation: 'a' }), ids = Array.from({ length: size }, (_, i) => `p${i}`);
+      signer.SetPrivateKey(key);
+      for (const id of ids) signer.AddSameDocRef(id, 'sha256', 'EXCL_C14N', '', '');
+      return signer.CreateXmlDSig(`<a>${ids.map((id) => `<p Id="${id}">${id.repeat(9)}</p>`).join('')}</a>`);
+    };
+    const signed = sign(count / 3);
+    assert.ok(verifies(signed), signature.LastErrorText.slice(-1000));
+    assert.ok(!verifies(signed.replace('p7000p7000', 'p7000p7007')));
+    // To find that there is none costs a way through the whole document.
+    assert.ok(!verifies(sign(2000).replace(/"#p/g, '"#q')));
+    assert.match(signature.LastErrorText, /too many references for a document of this size/);
   },
   'a signature that brings thousands of signers and certificates': () => {
     const cert = new Cert(), key = new PrivateKey(), vedor = new Vedor2(), text = Buffer.from('text');

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/Logger.h"
+#include "xml/ElementIndex.h"
 
 using namespace quarvel;
 
@@ -96,6 +97,34 @@ TEST(XmlCanon, DeclaresNamespacesWhereTheMethodWantsThem) {
     EXPECT_EQ(canonicalize(canon, xml, " one ").text,
               "<a:x xmlns=\"urn:d\" xmlns:a=\"urn:a\" xmlns:b=\"urn:b\" Id=\"one\"><y xmlns=\"\"></y>"
               "<b:z a:k=\"\" b:k=\"\" k=\"\" xml:space=\"preserve\"></b:z><b:z></b:z></a:x>");
+}
+
+// From the tags around it an element looks as from the whole document.
+TEST(XmlCanon, FindsElementsAgainByAnIndex) {
+    const std::string xml =
+        "<?xml version='1.0'?><!--<x Id='no'/>--><r xmlns='urn:d' xmlns:a='urn:a' xml:lang='en' xml:base='http://h/x/'>"
+        "<?p <y Id='no'/> ?><![CDATA[<z Id='no'/>]]><e/><s Id='twice'/><a:g xmlns:b='urn:b' xml:base='y/' b:id='outer'>"
+        "<b:h AssertionID='in&#110;er'\na:k='1'>text<!-- c --><i xmlns='' ID='leaf' id='leaf'/></b:h ></a:g>"
+        "<s Id='t&#119;ice'/></r >";
+    XmlElementIndex index;
+    XmlCanon canon;
+    canon.index = &index;
+    std::string excerpt;
+    EXPECT_TRUE(canonicalize(canon, xml, "leaf").success);
+    for (int method : {XmlCanon::inclusive, XmlCanon::exclusive, XmlCanon::inclusive11})
+        for (const char* id : {"outer", "inner", "leaf"}) {
+            ASSERT_TRUE(index.excerpt(xml, id, excerpt)) << id;
+            EXPECT_LT(excerpt.size(), xml.size() - 100);
+            const Outcome whole = canonicalize(method, xml, id);
+            EXPECT_TRUE(whole.success);
+            EXPECT_EQ(canonicalize(method, excerpt, id).text, whole.text) << excerpt;
+        }
+    for (const char* id : {"no", "twice", "none", ""}) EXPECT_FALSE(index.excerpt(xml, id, excerpt)) << id;
+    // A DTD could have elements, too, and what is cut off more of them.
+    for (const char* other : {"<!DOCTYPE r><r Id='leaf'/>", "<r><a Id='leaf'/>"}) {
+        canonicalize(canon, other, "leaf");
+        EXPECT_FALSE(index.excerpt(other, "leaf", excerpt)) << other;
+    }
 }
 
 TEST(XmlCanon, SelectsElements) {
