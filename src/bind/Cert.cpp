@@ -47,6 +47,7 @@ static constexpr Member members[] = {
     // Base64 in lines, as in a PEM file, but without "-----BEGIN CERTIFICATE-----". LoadPem reads that, too. The
     // UncommonOptions "Base64CertNoCRLF" has it in one line.
     method<&ClsCert::GetEncoded>("GetEncoded"),
+    // Whether a provider of the system keeps its private key. Only certificates of the current user's store know that.
     method<&ClsCert::HasKeyContainer>("HasKeyContainer"),
     // True also for a key that stays on its card or token.
     method<&ClsCert::HasPrivateKey>("HasPrivateKey"),

@@ -15,6 +15,7 @@ static constexpr Member members[] = {
     method<&ClsCreateCS::CreateFileStore>("CreateFileStore"),
     // It ends with the object.
     method<&ClsCreateCS::CreateMemoryStore>("CreateMemoryStore"),
+    // Its certificates know the private keys that the system keeps for them (see KeyContainer).
     method<&ClsCreateCS::OpenCurrentUserStore>("OpenCurrentUserStore"),
     // Reads PEM, DER and P7B files, and makes one that is missing. A file with private keys or lists of revoked
     // certificates opens only when ReadOnly is true.

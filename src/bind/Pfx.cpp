@@ -38,6 +38,9 @@ static constexpr Member members[] = {
     // What the file says beside a key or certificate: "friendlyName", "storageProvider" or "localKeyId", which is the
     // same for a key and its certificate. The first index is 0.
     method<&ClsPfx::GetSafeBagAttr>("GetSafeBagAttr"),
+    // Gives the private keys to the system's storage provider (see KeyContainer), and the certificates to stores of the
+    // current user, of which CreateCS opens "MY". An empty store name, or "NONE", leaves those certificates out. Nobody
+    // trusts a certificate because it is in a store, whatever its name. machineKeyset always fails.
     method<&ClsPfx::ImportToWindows>("ImportToWindows"),
     // What the last load found in the file, piece by piece.
     method<&ClsPfx::LastJsonData>("LastJsonData"),

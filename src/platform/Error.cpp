@@ -48,6 +48,29 @@ constexpr Pair pairs[] = {
     {ELOOP, tooManyLinks},
 };
 
+// Those that the system has no number for: of stored keys.
+constexpr struct {
+    uint32_t code;
+    const char* text;
+} texts[] = {
+    {259, "No more items"},
+    {0x80090003, "Bad key"},
+    {0x80090008, "The algorithm is not known to the provider"},
+    {0x8009000A, "Not of a type that the provider has"},
+    {0x8009000B, "The key may not be exported"},
+    {0x8009000D, "The container has no such key"},
+    {0x8009000F, "There is a key of this name already"},
+    {0x80090015, "The public key does not match"},
+    {0x80090016, "There is no key of this name"},
+    {0x80090019, "There is no provider of this name"},
+    {0x8009001B, "The provider is of another type"},
+    {0x8009001E, "There is no storage provider of this name"},
+    {0x80090020, "The key provider failed"},
+    {0x80090026, "Not a handle of a key or provider"},
+    {0x80090027, "Invalid parameter"},
+    {0x80090029, "The key provider does not support this"},
+};
+
 struct Last {
     uint32_t code = 0;
     int number = 0;  // errno behind the code, which says more
@@ -102,6 +125,9 @@ std::string errorText(uint32_t code) {
                 number = pair.number;
                 break;
             }
+    if (!number)
+        for (const auto& row : texts)
+            if (row.code == code) return row.text;
     char text[256];
     if (number) return strerror_r(number, text, sizeof text);
     return code == noError ? "Success" : "System error " + std::to_string(code);

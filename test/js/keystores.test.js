@@ -120,7 +120,7 @@ test('refuses a PFX that could not be used', () => {
   fails(pfx.AddCert(load(Cert, 'LoadPem', read('client.pem')), false), 'has no private key');
   fails(pfx.AddPrivateKey(load(PrivateKey, 'LoadPem', read('server.key')), chain), 'not the private key for this');
   fails(pfx.LoadPem(read('root.pem'), ''), 'At least one private key');
-  fails(pfx.ImportToWindows(true, false, false, true, true, 'My', 'CA', 'Root', ''), 'no certificate stores of Windows');
+  fails(pfx.ImportToWindows(true, false, false, true, true, 'My', 'CA', 'Root', ''), 'There is no certificate.');
   assert.strictEqual(JSON.parse(pfx.LastJsonData().Emit()).allowExport, true);
   assert.strictEqual(pfx.NumCerts, 0);
 });

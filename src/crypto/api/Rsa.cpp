@@ -5,6 +5,7 @@
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/api/PublicKey.h"
+#include "pki/x509/DeviceSigning.h"
 
 namespace quarvel {
 
@@ -216,11 +217,14 @@ bool ClsRsa::encrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out
 bool ClsRsa::decrypt(const DataBuffer& data, bool usePrivateKey, DataBuffer& out, LogBase& log) {
     log.LogDataBool("usePrivateKey", usePrivateKey);
     LogContextExitor context(log, "rsaDecryptBytes");
-    if (m_certificate && usePrivateKey)
-        return fail(log, "The private key cannot be exported, and this system has no key store that decrypts with it.");
     const auto half = usePrivateKey ? RsaHalf::privateKey : RsaHalf::publicKey;
     RsaSettings settings;
-    return encryptionSettings(settings, log) && rsaDecryptMessage(data, m_key, half, out, settings, log);
+    if (!encryptionSettings(settings, log)) return false;
+    if (!m_certificate || !usePrivateKey) return rsaDecryptMessage(data, m_key, half, out, settings, log);
+    const auto decryptBlock = [&](const DataBuffer& block, DataBuffer& plain, const RsaEncryption& how) {
+        return decryptWithProvider(*m_certificate, block, plain, how, log);
+    };
+    return rsaDecryptMessage(data, m_key, half, out, settings, log, decryptBlock);
 }
 
 bool ClsRsa::EncryptBytes(const DataBuffer& data, bool usePrivateKey, DataBuffer& out) {

@@ -4,6 +4,7 @@
 
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
+#include "crypto/Secrets.h"
 #include "crypto/hash/HashChoice.h"
 #include "crypto/hash/HashDispatch.h"
 
@@ -163,7 +164,7 @@ bool rsaEncryptMessage(const DataBuffer& data, const rsa_key& key, RsaHalf half,
 }
 
 bool rsaDecryptMessage(const DataBuffer& data, const rsa_key& key, RsaHalf half, DataBuffer& out,
-                       const RsaSettings& settings, LogBase& log) {
+                       const RsaSettings& settings, LogBase& log, const RsaBlockDecryptor& decryptor) {
     LogContextExitor context(log, "rsa_decrypt");
     logSettings(data, key, half, settings, log);
     out.secureClear();
@@ -180,10 +181,18 @@ bool rsaDecryptMessage(const DataBuffer& data, const rsa_key& key, RsaHalf half,
     }
     input.append(data.bytes());
     const RsaEncryption how = blockSettings(settings);
+    const auto decryptElsewhere = [&](std::span<const uint8_t> part) {
+        if (settings.noUnpad) return fail(log, "Who keeps this private key gives no blocks with their padding.");
+        DataBuffer encrypted(part);
+        SecretBytes plain;
+        if (!how.bigEndian) encrypted.byteSwap32();
+        return decryptor(encrypted, plain, how) && out.appendDb(plain);
+    };
     for (std::span<const uint8_t> left = input.bytes(); !left.empty(); left = left.subspan(block)) {
         const auto part = left.first(block);
-        const bool done = settings.noUnpad ? Rsa2::rsaDecryptRaw(part, key, half, how.bigEndian, out, log)
-                                           : Rsa2::rsaDecrypt(part, key, half, out, how, log);
+        const bool done = decryptor          ? decryptElsewhere(part)
+                          : settings.noUnpad ? Rsa2::rsaDecryptRaw(part, key, half, how.bigEndian, out, log)
+                                             : Rsa2::rsaDecrypt(part, key, half, out, how, log);
         if (!done) return (out.secureClear(), false);
     }
     if (log.isVerbose()) log.LogDataInt64("OutputSize", int64_t(out.getSize()));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "crypto/hash/HashNames.h"
 #include "crypto/pk/RsaEngine.h"
 
@@ -37,8 +39,10 @@ bool rsaVerifyData(const DataBuffer& data, const DataBuffer& signature, TextView
 // Messages of any length, in as many blocks as they need. The output is replaced.
 bool rsaEncryptMessage(const DataBuffer& data, const rsa_key& key, RsaHalf half, DataBuffer& out,
                        const RsaSettings& settings, LogBase& log);
+// Somebody else who has the private half may decrypt the blocks.
+using RsaBlockDecryptor = std::function<bool(const DataBuffer& block, DataBuffer& plain, const RsaEncryption&)>;
 bool rsaDecryptMessage(const DataBuffer& data, const rsa_key& key, RsaHalf half, DataBuffer& out,
-                       const RsaSettings& settings, LogBase& log);
+                       const RsaSettings& settings, LogBase& log, const RsaBlockDecryptor& decryptor = nullptr);
 
 // Turns the bytes of a signature round.
 void reverseBytes(DataBuffer& bytes);

@@ -9,6 +9,7 @@
 #include "crypto/cipher/CryptAes.h"
 #include "mail/email/Email2.h"
 #include "mail/mime/MimeSealing.h"
+#include "pki/cms/Enveloping.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 
@@ -139,13 +140,10 @@ bool Email2::findRecipientCerts(SystemCerts& store, std::vector<Ref<Certificate>
 
 Email2::Mail Email2::createPkcs7Mime(const MimeSealing& settings, SystemCerts& store, LogBase& log) {
     LogContextExitor context(log, "createPkcs7Mime");
-    if (log.hasOption("MsLegacyEncrypt")) {
-        log.LogError("The option MsLegacyEncrypt works on Windows alone.");
-        return nullptr;
-    }
     std::vector<Ref<Certificate>> certificates;
     if (!findRecipientCerts(store, certificates, log)) return nullptr;
     MimeSealing how(settings);
+    if (log.hasOption("MsLegacyEncrypt") && !chooseLegacyEnvelope(certificates, how.envelope, log)) return nullptr;
     Mail mail = copyToSeal(how, log);
     if (how.encrypt(mail->root(), certificates, nullptr, log)) return mail;
     log.LogError("Failed to encrypt message");

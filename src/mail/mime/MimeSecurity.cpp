@@ -104,7 +104,6 @@ private:
             m_log.LogDataSb("content_type", signature.getContentType());
             return signatureFails("unwrap multipart/signed: unexpected content type");
         }
-        if (!canCheck()) return failed;
         Pkcs7 message;
         if (!message.loadPkcs7Der(signature.getBodyDb(), Pkcs7::signedDataType, &m_certs, m_log) ||
             message.contentType() != Pkcs7::signedDataType)
@@ -128,7 +127,7 @@ private:
             return fail(m_log, "A time stamp is no signature of a message.");
         auto verify = [&](std::string_view text) {
             _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-            return message.verifyDetachedSignature(source, m_cades, nullptr, m_log);
+            return message.verifyDetachedSignature(source, cades(), nullptr, m_log);
         };
         if (verify(content)) return true;
         SilentLog silent(m_log);
@@ -161,9 +160,8 @@ private:
         ++m_info.numSignedLayers;
         m_info.unwrapAttempted = true;
         if (!data.hasContent) return signatureFails("The signature has no content.");
-        if (!canCheck()) return failed;
         DataBuffer content;
-        bool isGood = message.verifyOpaqueSignature(content, m_cades, nullptr, m_log) &&
+        bool isGood = message.verifyOpaqueSignature(content, cades(), nullptr, m_log) &&
                       isByExpectedSigner(message, m_info.expectedSigners, m_log);
         recordSigners(message);
         if (!isGood) signatureFails("Failed to verify signature (Unwrap Signed Data)");
@@ -191,11 +189,10 @@ private:
         return replaceBy(part, content) ? opened : envelopeFails(tooDeep);
     }
 
-    // Some programs ask for the verifier of Windows.
-    bool canCheck() {
-        if (!m_log.hasOption("MsLegacyVerify")) return true;
-        signatureFails("The option MsLegacyVerify works on Windows alone.");
-        return false;
+    // Some programs ask for the system's verifier, which knows none of the options.
+    const _clsCades& cades() const {
+        static const _clsCades none;
+        return m_log.hasOption("MsLegacyVerify") ? none : m_cades;
     }
 
     void recordSigners(const Pkcs7& message) {

@@ -81,9 +81,9 @@ Ref<ClsPrivateKey> ClsCert::exportPrivateKey(LogBase& log) {
     _qvPublicKey copy;
     if (!certificate) return nullptr;
     if (!certificate->copyPrivateKeyTo(copy, log)) {
-        log.LogError(certificate->privateKeyNotExportable()
-                         ? "Cannot export: the private key stays on its token or card."
-                         : "Cannot export: the certificate has no private key.");
+        log.LogError(!certificate->privateKeyNotExportable() ? "Cannot export: the certificate has no private key."
+                     : certificate->providerKey()            ? "Cannot export: the private key stays with its provider."
+                                                  : "Cannot export: the private key stays on its token or card.");
         return nullptr;
     }
     auto key = ClsPrivateKey::createNewCls();
@@ -316,7 +316,8 @@ bool ClsCert::HasPrivateKey() {
 
 bool ClsCert::HasKeyContainer() {
     MethodFrame frame(*this, "HasKeyContainer", MethodFrame::brief);
-    return false;  // these are Windows'
+    const auto certificate = getCertPtr();
+    return certificate && certificate->providerKey();
 }
 
 Ref<ClsCertChain> ClsCert::GetCertChain() {

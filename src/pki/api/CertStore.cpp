@@ -1,9 +1,12 @@
 #include "pki/api/CertStore.h"
 
+#include <algorithm>
+
 #include "core/MethodFrame.h"
 #include "pki/api/Cert.h"
 #include "pki/x509/CertificateChoice.h"
 #include "tokens/cards/CardSession.h"
+#include "tokens/providers/ProviderKey.h"
 
 namespace quarvel {
 
@@ -14,8 +17,17 @@ Ref<ClsCertStore> ClsCertStore::createFromStore(std::unique_ptr<CertificateStore
     return object;
 }
 
+Ref<ClsCertStore> ClsCertStore::openCurrentUserStore(bool readOnly, LogBase& log) {
+    auto object = createFromStore(CertificateStore::openCurrentUserStore(readOnly, log));
+    if (!object) return nullptr;
+    object->m_isOfUser = true;
+    linkKeptKeys(object->m_store->certificates(), log);
+    return object;
+}
+
 void ClsCertStore::setStore(std::unique_ptr<CertificateStore> store) {
     m_store = std::move(store);
+    m_isOfUser = false;
     m_numCerts = m_store ? int(m_store->certificates().size()) : 0;
 }
 
@@ -50,7 +62,14 @@ bool ClsCertStore::changeBy(ClsCert& cert, LogBase& log, Change change) {
     if (!hasStore(log)) return false;
     const auto certificate = cert.getCertPtr();
     if (!certificate) return fail(log, "No certificate has been loaded.");
+    const auto before = m_isOfUser ? m_store->certificates() : CertificateIndex::List();
     const bool success = change(*certificate);
+    if (m_isOfUser) {
+        auto added = m_store->certificates();
+        const size_t same = size_t(std::ranges::mismatch(added, before).in1 - added.begin());
+        added.erase(added.begin(), added.begin() + ptrdiff_t(same));
+        linkKeptKeys(added, log);
+    }
     m_numCerts = int(m_store->certificates().size());
     return success;
 }

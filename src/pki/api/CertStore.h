@@ -12,6 +12,8 @@ class ClsCertStore final : public ClsBase {
 public:
     static Ref<ClsCertStore> createNewCls() { return makeRef<ClsCertStore>(); }
     static Ref<ClsCertStore> createFromStore(std::unique_ptr<CertificateStore> store);  // none for none
+    // The user's own store, whose certificates know the keys that the system keeps for them.
+    static Ref<ClsCertStore> openCurrentUserStore(bool readOnly, LogBase& log);
 
     int get_NumCerts() const { return m_numCerts; }
 
@@ -28,6 +30,7 @@ private:
     bool changeBy(ClsCert& cert, LogBase& log, Change change);
 
     std::unique_ptr<CertificateStore> m_store;
+    bool m_isOfUser = false;
     std::atomic<int> m_numCerts{0};
 };
 

@@ -14,8 +14,10 @@ Ref<ClsCertStore> ClsCreateCS::store(TextView method, Open open) {
 }
 
 Ref<ClsCertStore> ClsCreateCS::OpenCurrentUserStore() {
-    return store("OpenCurrentUserStore",
-                 [&](LogBase& log) { return CertificateStore::openCurrentUserStore(m_readOnly, log); });
+    MethodFrame frame(*this, "OpenCurrentUserStore");
+    auto store = ClsCertStore::openCurrentUserStore(m_readOnly, frame.log());
+    frame.finish(bool(store));
+    return store;
 }
 
 Ref<ClsCertStore> ClsCreateCS::OpenLocalMachineStore() {

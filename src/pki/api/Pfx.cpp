@@ -207,18 +207,6 @@ bool ClsPfx::SetSafeBagAttr(bool forPrivateKey, int index, const XString& name, 
     return m_content.setSafeBagAttribute(forPrivateKey, index, name, value, encoding, frame.log());
 }
 
-bool ClsPfx::ImportToWindows(bool exportable, bool userProtected, bool machineKeyset, bool allowOverwriteKey,
-                             bool allowExport, const XString&, const XString&, const XString&, const XString&) {
-    MethodFrame frame(*this, "ImportToWindows");
-    auto& log = frame.log();
-    log.updateLastJsonBool("exportable", exportable);
-    log.updateLastJsonBool("userProtected", userProtected);
-    log.updateLastJsonBool("machineKeyset", machineKeyset);
-    log.updateLastJsonBool("allowOverwriteKey", allowOverwriteKey);
-    log.updateLastJsonBool("allowExport", allowExport);
-    return frame.finish(fail(log, "This system has no certificate stores of Windows."));
-}
-
 bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {
     MethodFrame frame(*this, "UseCertVault");
     return frame.finish(useCertVault(vault, frame.log()));

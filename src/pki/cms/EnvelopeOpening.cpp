@@ -3,6 +3,7 @@
 #include "crypto/cipher/Crypt.h"
 #include "crypto/pk/RsaEngine.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/x509/DeviceSigning.h"
 
 namespace quarvel {
 
@@ -58,6 +59,10 @@ const RecipientInfo* findMatchingPrivateKey(const Pkcs7_EnvelopedData& enveloped
                 ? store.findPrivateKeyBySubjectKeyId(each.subjectKeyId, key, log)
                 : store.findPrivateKey(issuer.serialNumber, issuer.commonName, issuer.distinguishedName, key, log)) {
             key.notExportable = false;
+            return &each;
+        }
+        if (key.keeper) {
+            key.keeper->getDer(key.certificateDer);
             return &each;
         }
         notExportable = notExportable || key.notExportable;
@@ -129,8 +134,14 @@ bool symmetricDecrypt(const Pkcs7_EnvelopedData& enveloped, const SecretBytes& k
     return true;
 }
 
+// In memory, or with the provider that keeps it for its certificate.
+struct RecipientKey {
+    const DataBuffer* privateKeyDer = nullptr;
+    const Certificate* keeper = nullptr;
+};
+
 // The mark tells in the log which way led here.
-bool openFor(const RecipientInfo& recipient, const Pkcs7_EnvelopedData& enveloped, const DataBuffer& privateKeyDer,
+bool openFor(const RecipientInfo& recipient, const Pkcs7_EnvelopedData& enveloped, const RecipientKey& with,
              const std::string& mark, DataBuffer& out, LogBase& log) {
     const AlgorithmIdentifier& algorithm = recipient.keyEncryption;
     algorithm.logAlgorithmIdentifier(log);
@@ -145,7 +156,8 @@ bool openFor(const RecipientInfo& recipient, const Pkcs7_EnvelopedData& envelope
     encryption.label = algorithm.oaepLabel.bytes();
     if (log.isVerbose()) log.LogInfo("Decrypting symmetric key...(" + mark + ")");
     SecretBytes key;
-    if (!Rsa2::simpleDecrypt(privateKeyDer, recipient.encryptedKey, key, encryption, log))
+    if (!(with.keeper ? decryptWithProvider(*with.keeper, recipient.encryptedKey, key, encryption, log)
+                      : Rsa2::simpleDecrypt(*with.privateKeyDer, recipient.encryptedKey, key, encryption, log)))
         return fail(log, "Failed to decrypt symmetric key.");
     if (log.isVerbose()) log.LogDataInt64("decryptedSymmetricKeyLen" + mark, int64_t(key.getSize()));
     return symmetricDecrypt(enveloped, key, out, log);
@@ -154,19 +166,20 @@ bool openFor(const RecipientInfo& recipient, const Pkcs7_EnvelopedData& envelope
 }  // namespace
 
 bool Pkcs7::unEnvelope2(TextView serialNumber, TextView issuerCN, const DataBuffer& privateKeyDer, DataBuffer& out,
-                        LogBase& log) {
+                        LogBase& log, const Certificate* keeper) {
+    const RecipientKey with{&privateKeyDer, keeper};
     out.clear();
     if (!m_enveloped) return fail(log, "Cannot unenvelope (2) -- not a PKCS7 EnvelopedData object.");
     LogContextExitor context(log, "unEnvelope2");
     if (const RecipientInfo* recipient = findMatchingRecipientInfo(*m_enveloped, serialNumber, issuerCN, log))
-        return openFor(*recipient, *m_enveloped, privateKeyDer, "3", out, log);
+        return openFor(*recipient, *m_enveloped, with, "3", out, log);
     // The certificate may have been renewed, or the message names key identifiers: only a try tells.
     constexpr ptrdiff_t maxTries = 100;
     const auto& recipients = m_enveloped->recipients;
     if (recipients.empty()) return fail(log, "No matching RecipientInfo found.");
     log.LogInfo("Using the last RecipientInfo by default...");
     return std::any_of(recipients.rbegin(), recipients.rbegin() + std::min(std::ssize(recipients), maxTries),
-                       [&](auto& each) { return openFor(each, *m_enveloped, privateKeyDer, "3", out, log); });
+                       [&](auto& each) { return openFor(each, *m_enveloped, with, "3", out, log); });
 }
 
 bool Pkcs7::unEnvelopeEncrypted(SystemCerts& store, DataBuffer& out, DataBuffer& certificateDer, bool& notExportable,
@@ -178,13 +191,13 @@ bool Pkcs7::unEnvelopeEncrypted(SystemCerts& store, DataBuffer& out, DataBuffer&
     LogContextExitor context(log, "unEnvelope_encrypted");
     SystemCerts::FoundKey key;
     const RecipientInfo* recipient = findMatchingPrivateKey(*m_enveloped, store, key, log);
-    notExportable = key.notExportable;
+    notExportable = key.notExportable && !recipient;
     if (!recipient) {
         if (log.isVerbose()) logRecipientInfos(*m_enveloped, log);
         return fail(log, "No certificate with private key found.");
     }
     certificateDer.takeDb(key.certificateDer);
-    return openFor(*recipient, *m_enveloped, key.privateKeyDer, "1", out, log);
+    return openFor(*recipient, *m_enveloped, {&key.privateKeyDer, key.keeper.get()}, "1", out, log);
 }
 
 }  // namespace quarvel

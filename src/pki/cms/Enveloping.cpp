@@ -88,6 +88,23 @@ Asn1::Node encryptedContentAsn(DataBuffer& encrypted) {
 
 }  // namespace
 
+bool chooseLegacyEnvelope(const std::vector<Ref<Certificate>>& recipients, EnvelopeSettings& settings, LogBase& log) {
+    log.LogInfo("Using MS Crypto API for encryption...");
+    LogContextExitor context(log, "msLegacyEncrypt");
+    if (recipients.empty()) return fail(log, "Must encrypt with at least one certificate.");
+    const auto key = recipients.front() ? recipients.front()->providerKey() : nullptr;
+    StringBuffer oid;
+    if (!key) return fail(log, "Unable to get the certificate's storage provider (CSP)");
+    if (!key->chooseBestEncryptionAlg(oid, settings.keyBits, log)) return false;
+    log.LogDataSb("encryptOid", oid);
+    settings.cipherId = oid.equals(CmsOid::rc4)                                    ? CipherId::arc4
+                        : oid.equals(CmsOid::rc2)                                  ? CipherId::rc2
+                        : oid.equals(CmsOid::tripleDes) || oid.equals(CmsOid::des) ? CipherId::des
+                                                                                   : CipherId::aes;
+    settings.oaep = false;
+    return true;
+}
+
 bool createPkcs7Enveloped(_qvDataSource& content, const std::vector<Ref<Certificate>>& recipients, DataBuffer& out,
                           const EnvelopeSettings& settings, const _qvIoParams& io, LogBase& log) {
     LogContextExitor context(log, "createPkcs7Enveloped");

@@ -19,6 +19,10 @@ struct EnvelopeSettings {
     int oaepMgfHash = HashId::sha1;
 };
 
+// For the option "MsLegacyEncrypt": content is encrypted as the provider prefers it that keeps the first recipient's
+// key.
+bool chooseLegacyEnvelope(const std::vector<Ref<Certificate>>& recipients, EnvelopeSettings& settings, LogBase& log);
+
 // Everything that the source yields, as enveloped data that each of these certificates' keys opens. They must be RSA
 // keys. The output is replaced; a failure leaves it empty.
 bool createPkcs7Enveloped(_qvDataSource& content, const std::vector<Ref<Certificate>>& recipients, DataBuffer& out,

@@ -141,9 +141,9 @@ public:
 
     // Opening enveloped data. The output is replaced.
     // With a private key that the caller has: as the recipient with that certificate; when there is none, as whoever it
-    // fits, the last one first.
+    // fits, the last one first. A keeper is the certificate whose provider has the key instead.
     bool unEnvelope2(TextView serialNumber, TextView issuerCN, const DataBuffer& privateKeyDer, DataBuffer& out,
-                     LogBase& log);
+                     LogBase& log, const Certificate* keeper = nullptr);
     // With the first key that the store has for one of the recipients; tells whose certificate it was, or that the key
     // is there and can't leave its place.
     bool unEnvelopeEncrypted(SystemCerts& store, DataBuffer& out, DataBuffer& certificateDer, bool& notExportable,

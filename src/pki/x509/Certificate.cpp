@@ -22,6 +22,7 @@ Ref<Certificate> Certificate::copy(LogBase& log) const {
     copy->m_attributes.copyFrom(m_attributes);
     copy->m_token = m_token;
     copy->m_card = m_card;
+    copy->m_provider = m_provider;
     copy->m_pin.copyFromX(m_pin);
     copy->m_noDialog = m_noDialog;
     return copy;
@@ -123,6 +124,17 @@ bool Certificate::getKeyModulus(StringBuffer& out, LogBase& log) const {
 
 // The private key
 
+namespace {
+
+// Many forms of keys do not say that a key is for PSS alone: the certificate does.
+void takePssSettings(const _qvPublicKey& own, _qvPublicKey& privateKey) {
+    if (!own.isRsa() || !own.rsaKey()->isForPss || !privateKey.isRsa()) return;
+    privateKey.rsaKey()->isForPss = true;
+    privateKey.rsaKey()->pssParameters = own.rsaKey()->pssParameters;
+}
+
+}  // namespace
+
 bool Certificate::setPrivateKey(const _qvPublicKey& key, LogBase& log) {
     LogContextExitor context(log, "setPrivateKey");
     _qvPublicKey own;
@@ -132,11 +144,19 @@ bool Certificate::setPrivateKey(const _qvPublicKey& key, LogBase& log) {
     }
     CritSecExitor lock(*this);
     if (!m_privateKey.copyFromPublicKey(key, log)) return false;
-    // Many forms of keys do not say that a key is for PSS alone: the certificate does.
-    if (own.isRsa() && own.rsaKey()->isForPss) {
-        m_privateKey.rsaKey()->isForPss = true;
-        m_privateKey.rsaKey()->pssParameters = own.rsaKey()->pssParameters;
-    }
+    takePssSettings(own, m_privateKey);
+    return true;
+}
+
+bool Certificate::exportFromProvider(_qvPublicKey& out, LogBase& log) const {
+    if (!m_provider) return false;
+    SecretBytes der;
+    _qvPublicKey own;
+    bool notExportable;
+    if (!m_provider->msCertGetPrivateKeyAsDER(der, notExportable, log) || !out.loadAnyDer(der, log)) return false;
+    // Somebody may have put another key in its place.
+    if (!getCertPublicKey(own, log) || !own.matches(out, log)) return (out.clearPublicKey(), false);
+    takePssSettings(own, out);
     return true;
 }
 
@@ -147,6 +167,7 @@ void Certificate::takeKeyFrom(const Certificate& other, LogBase& log) {
     if (other.copyPrivateKeyTo(key, quiet)) setPrivateKey(key, log);
     if (auto link = other.pkcs11Link(); link.session) linkToPkcs11Session(std::move(link));
     if (auto link = other.minidriverLink(); link.session) linkScMinidriver(std::move(link));
+    if (auto kept = other.providerKey()) linkToProvider(std::move(kept));
 }
 
 void Certificate::logAsSigner(LogBase& log) const {
@@ -161,7 +182,7 @@ void Certificate::logAsSigner(LogBase& log) const {
 bool Certificate::hasPrivateKey(LogBase& log) const {
     CritSecExitor lock(*this);
     if (!m_privateKey.isEmpty() || m_card.session) return true;
-    if (!m_token.session) return false;
+    if (!m_token.session) return m_provider && m_provider->msHasPrivateKey(log);
     if (log.isVerbose()) log.LogInfo("This certificate is on a smart card or USB token and accessed via PKCS11.");
     if (!m_token.keyHandle) return false;
     if (log.isVerbose()) log.LogInfo("Private key is available on smart card or USB token via PKCS11.");
@@ -171,7 +192,8 @@ bool Certificate::hasPrivateKey(LogBase& log) const {
 bool Certificate::privateKeyNotExportable() const {
     LogNull log;
     CritSecExitor lock(*this);
-    return m_privateKey.isEmpty() && hasPrivateKey(log);
+    _qvPublicKey exported;
+    return m_privateKey.isEmpty() && hasPrivateKey(log) && !exportFromProvider(exported, log);
 }
 
 bool Certificate::getPrivateKeyDer(DataBuffer& out, bool* notExportable, LogBase& log) const {
@@ -179,13 +201,16 @@ bool Certificate::getPrivateKeyDer(DataBuffer& out, bool* notExportable, LogBase
     if (notExportable) *notExportable = privateKeyNotExportable();
     out.setSecure(true);
     SecretBytes der;
-    return !m_privateKey.isEmpty() && m_privateKey.toPrivKeyDer(true, der, log) && out.appendDb(der);
+    _qvPublicKey exported;
+    const bool isHere = !m_privateKey.isEmpty();
+    if (!isHere && !exportFromProvider(exported, log)) return false;
+    return (isHere ? m_privateKey : exported).toPrivKeyDer(true, der, log) && out.appendDb(der);
 }
 
 bool Certificate::copyPrivateKeyTo(_qvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(*this);
     out.clearPublicKey();
-    return !m_privateKey.isEmpty() && out.copyFromPublicKey(m_privateKey, log);
+    return m_privateKey.isEmpty() ? exportFromProvider(out, log) : out.copyFromPublicKey(m_privateKey, log);
 }
 
 // Keys on tokens and cards. What a link held is let go outside the lock.
@@ -210,6 +235,16 @@ Certificate::Pkcs11Link Certificate::pkcs11Link() const {
 Certificate::MinidriverLink Certificate::minidriverLink() const {
     CritSecExitor lock(*this);
     return m_card;
+}
+
+void Certificate::linkToProvider(Ref<ProviderKeySession> key) {
+    CritSecExitor lock(*this);
+    std::swap(m_provider, key);
+}
+
+Ref<ProviderKeySession> Certificate::providerKey() const {
+    CritSecExitor lock(*this);
+    return m_provider;
 }
 
 bool Certificate::getSmartCardPin(XString& out, LogBase&) const {

@@ -91,6 +91,9 @@ public:
     void linkScMinidriver(MinidriverLink link);
     Pkcs11Link pkcs11Link() const;
     MinidriverLink minidriverLink() const;
+    // A key that a provider of the system keeps. Where it may leave, it counts as this certificate's own.
+    void linkToProvider(Ref<ProviderKeySession> key);
+    Ref<ProviderKeySession> providerKey() const;
 
     bool getSmartCardPin(XString& out, LogBase& log) const;
     void setSmartCardPin(TextView pin);
@@ -98,6 +101,8 @@ public:
     void setSmartCardNoDialog(bool noDialog);
 
 private:
+    bool exportFromProvider(_qvPublicKey& out, LogBase& log) const;
+
     explicit Certificate(Ref<const QuarvelX509> x509) : m_x509(std::move(x509)) { m_pin.setSecure(true); }
 
     const Ref<const QuarvelX509> m_x509;
@@ -105,6 +110,7 @@ private:
     SafeBagAttributes m_attributes;
     Pkcs11Link m_token;
     MinidriverLink m_card;
+    Ref<ProviderKeySession> m_provider;
     XString m_pin;
     bool m_noDialog = false;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "io/EnsureDir.h"
 #include "io/FileChangeLock.h"
 #include "io/FileSys.h"
@@ -10,6 +11,27 @@
 #include "platform/Settings.h"
 
 namespace quarvel {
+
+namespace {
+
+// "certificates.pem" is "MY". A name leads to no other folder, and to no other store's file.
+std::string suffixOfStore(TextView name) {
+    StringBuffer upper(name);
+    upper.trim();
+    upper.toUpperCase();
+    if (upper.equals("MY")) return ".pem";
+    std::string out = "-";
+    for (const char c : upper.view()) {
+        char code[4];
+        if (isAlnum(uint8_t(c)) || c == '_' || c == ' ')
+            out += c;
+        else
+            out.append(code, size_t(snprintf(code, sizeof code, "%%%02X", uint8_t(c))));
+    }
+    return out + ".pem";
+}
+
+}  // namespace
 
 std::unique_ptr<CertificateStore> CertificateStore::holding(CertificateIndex::List certificates) {
     auto store = createMemoryStore();
@@ -41,8 +63,8 @@ std::unique_ptr<CertificateStore> CertificateStore::createFileStore(TextView pat
     return openFileStore(path, false, log);
 }
 
-std::unique_ptr<CertificateStore> CertificateStore::openCurrentUserStore(bool readOnly, LogBase& log) {
-    const std::string folder = platform::settingsFolder(), path = folder + "/certificates.pem";
+std::unique_ptr<CertificateStore> CertificateStore::openCurrentUserStore(bool readOnly, LogBase& log, TextView name) {
+    const std::string folder = platform::settingsFolder(), path = folder + "/certificates" + suffixOfStore(name);
     if (readOnly && !FileSys::fileExists(path, nullptr, log)) return holding({});
     if (!readOnly && !ensureDirUtf8(folder, log)) return nullptr;
     return openFileStore(path, readOnly, log);

@@ -18,8 +18,8 @@ public:
     static std::unique_ptr<CertificateStore> openFileStore(TextView path, bool readOnly, LogBase& log);
     // Never over a file that has something in it.
     static std::unique_ptr<CertificateStore> createFileStore(TextView path, LogBase& log);
-    // The user's own store, beside the user's settings
-    static std::unique_ptr<CertificateStore> openCurrentUserStore(bool readOnly, LogBase& log);
+    // The user's own stores, beside the user's settings: "MY", and others of any name, in whichever letter case.
+    static std::unique_ptr<CertificateStore> openCurrentUserStore(bool readOnly, LogBase& log, TextView name = "MY");
     // The root certificates that the system trusts
     static std::unique_ptr<CertificateStore> openLocalMachineStore(LogBase& log);
 

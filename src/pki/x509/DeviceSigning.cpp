@@ -135,10 +135,25 @@ bool signWithDevice(const Certificate& certificate, const DataBuffer& hash, Data
     const auto token = certificate.pkcs11Link();
     if (outcome == Outcome::tryNext && token.session && token.keyHandle && !log.hasOption("NoPkcs11"))
         outcome = signWithToken(token, pin, hash, signature, settings, log);
+    if (outcome == Outcome::tryNext)
+        if (const auto key = certificate.providerKey())
+            outcome = key->msCngSignWithCert(certificate, hash, signature,
+                                             {.hashId = settings.hashId, .pss = settings.pss}, log)
+                          ? Outcome::signedIt
+                          : Outcome::tryNext;
     if (outcome == Outcome::signedIt && isOfCertificate(signature, hash, certificate, settings, log)) return true;
     signature.clear();
-    // The key stores of Windows, which would be asked now, do not exist here.
     return outcome == Outcome::tryNext && fail(log, "Failed to sign using CNG/Crypto API.");
+}
+
+bool decryptWithProvider(const Certificate& certificate, const DataBuffer& encrypted, DataBuffer& out,
+                         const RsaEncryption& settings, LogBase& log) {
+    out.clear();
+    const auto key = certificate.providerKey();
+    if (!key) return fail(log, "The private key stays on its card or token, which doesn't decrypt.");
+    return key->msCngDecryptWithCert(
+        certificate, encrypted, out,
+        {.oaep = settings.padding == RsaPadding::oaep, .hashId = settings.oaepHash, .label = settings.label}, log);
 }
 
 bool signaturePairToDer(DataBuffer& signature, LogBase& log) {

@@ -6,8 +6,11 @@
 
 namespace quarvel {
 
-// Private keys that never leave their token or card. Signers know these two interfaces; the classes that speak to the
-// devices implement them. Hashes are numbers (HashId), key types those of the key container.
+class Certificate;
+
+// Private keys that are kept elsewhere: on a token or card, which they never leave, or by a provider of the system.
+// Signers know these interfaces; the classes that speak to the keepers implement them. Hashes are numbers (HashId), key
+// types those of the key container.
 
 class Pkcs11Session : public RefCountedObject {
 public:
@@ -42,6 +45,33 @@ public:
     };
     virtual bool scSignData(int containerIndex, bool keyExchange, const DataBuffer& data, DataBuffer& signature,
                             const SignSettings& settings, LogBase& log) = 0;
+};
+
+// One key that a provider keeps for the holder of a certificate.
+class ProviderKeySession : public RefCountedObject {
+public:
+    // Whether it is there. From then on it stays, whatever becomes of the provider's own copy.
+    virtual bool msHasPrivateKey(LogBase& log) = 0;
+    // As PKCS#8, where it may leave. Outputs are replaced.
+    virtual bool msCertGetPrivateKeyAsDER(DataBuffer& out, bool& notExportable, LogBase& log) = 0;
+
+    struct SignSettings {
+        int hashId = 0;
+        bool pss = false;
+    };
+    // EC keys give r and s behind each other.
+    virtual bool msCngSignWithCert(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
+                                   const SignSettings& settings, LogBase& log) = 0;
+    struct DecryptSettings {
+        bool oaep = false;  // else PKCS#1 v1.5
+        int hashId = 0;     // of OAEP
+        std::span<const uint8_t> label = {};
+    };
+    virtual bool msCngDecryptWithCert(const Certificate& certificate, const DataBuffer& data, DataBuffer& out,
+                                      const DecryptSettings& settings, LogBase& log) = 0;
+
+    // By which its provider would encrypt a message to the certificate's holder: an object identifier.
+    virtual bool chooseBestEncryptionAlg(StringBuffer& oid, int& keyBits, LogBase& log) = 0;
 };
 
 }  // namespace quarvel

@@ -152,13 +152,16 @@ bool takeFirstKey(const List& found, SystemCerts::FoundKey& out, LogBase& log) {
     out.privateKeyDer.secureClear();
     out.certificateDer.clear();
     out.notExportable = false;
+    out.keeper = nullptr;
     for (const auto& each : found) {
         bool staysWhereItIs = false;
         if (each->getPrivateKeyDer(out.privateKeyDer, &staysWhereItIs, log)) {
             out.notExportable = false;
+            out.keeper = nullptr;
             return each->getDer(out.certificateDer);
         }
         out.notExportable |= staysWhereItIs;
+        if (staysWhereItIs && !out.keeper && each->providerKey()) out.keeper = each;
     }
     return false;
 }

@@ -46,10 +46,12 @@ public:
     bool buildCertChain(Ref<Certificate> certificate, bool includeRoot, ExtPtrArrayRc<Certificate>& chain,
                         bool& reachesRoot, LogBase& log);
 
-    // False for a key that was found but stays where it is; then the flag says so.
+    // False for a key that was found but stays where it is; then the flag says so, and the keeper is its certificate
+    // when it is with a provider, who decrypts.
     struct FoundKey {
         DataBuffer privateKeyDer, certificateDer;
         bool notExportable = false;
+        Ref<Certificate> keeper;
     };
     bool findPrivateKey(TextView serial, TextView issuerCN, TextView issuerDN, FoundKey& out, LogBase& log);
     bool findPrivateKeyBySubjectKeyId(TextView base64, FoundKey& out, LogBase& log);

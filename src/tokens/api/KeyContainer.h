@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "core/ClsBase.h"
 
 namespace quarvel {
@@ -7,7 +10,7 @@ namespace quarvel {
 class ClsJsonObject;
 class ClsPrivateKey;
 
-// Keys in named storage providers of the system. This system has none: lists are empty, and no key is found.
+// Private keys that the system's storage providers keep under names. Which providers there are, the object asks once.
 class ClsKeyContainer final : public ClsBase {
 public:
     static Ref<ClsKeyContainer> createNewCls() { return makeRef<ClsKeyContainer>(); }
@@ -29,10 +32,16 @@ public:
     bool GenerateUuid(XString& out);
 
 private:
-    bool failWithoutProvider(TextView method, const XString& storageProvider);
+    enum class Generation { none, cng, legacy };
+
+    void loadStorageProviderMap(LogBase& log);
+    Generation generationOf(const XString& storageProvider, LogBase& log);
+    bool isCngStorageProvider(const XString& storageProvider, LogBase& log);
 
     std::atomic<int> m_legacyKeySpec{keyExchange};
     std::atomic<bool> m_machineKeys{false};
+    std::map<std::string, Generation, std::less<>> m_providers;
+    bool m_providersLoaded = false;
 };
 
 }  // namespace quarvel

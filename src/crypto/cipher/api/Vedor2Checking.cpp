@@ -17,10 +17,8 @@ namespace quarvel {
 
 namespace {
 
-// Not the verifier of Windows, which some programs ask for.
-bool canCheck(LogBase& log) {
-    return !log.hasOption("MsLegacyVerify") || fail(log, "The option MsLegacyVerify works on Windows alone.");
-}
+// The system's verifier knows none of the object's options, and tells nothing of the signers.
+bool isForSystem(const LogBase& log) { return log.hasOption("MsLegacyVerify"); }
 
 void decodeBase64(StringBuffer& text, DataBuffer& out, LogBase& log) {
     out.clear();
@@ -50,11 +48,11 @@ bool ClsVedor2::verifyOpaqueSignature(const DataBuffer& given, DataBuffer& out, 
     }
     Pkcs7 message;
     Ref<SystemCerts> store = getSystemCerts();
-    if (!canCheck(log)) return false;
     if (!message.loadPkcs7Der(der, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
-    const bool good = message.verifyOpaqueSignature(out, setting(&Settings::cades), {}, log);
-    m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
+    const _clsCades cades = isForSystem(log) ? _clsCades() : setting(&Settings::cades);
+    const bool good = message.verifyOpaqueSignature(out, cades, {}, log);
+    if (!isForSystem(log)) m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
     const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, log);
     if (!accepted && !log.hasOption("CMS_ALWAYS_EXTRACT")) out.clear();
     return accepted;
@@ -65,14 +63,13 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
     if (signature.isEmpty()) return fail(log, "Signature is empty");
     Pkcs7 message;
     Ref<SystemCerts> store = getSystemCerts();
-    if (!canCheck(log)) return false;
     if (!message.loadPkcs7Der(signature, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
     // Anybody gets a time stamp for any data: its authority has not signed them. Who names the authority means it.
     if (m_verifyCerts.empty() && message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo))
         return fail(log,
                     "A time stamp is no signature. To check one, give its authority's certificate to SetVerifyCert.");
-    const _clsCades cades = setting(&Settings::cades);
+    const _clsCades cades = isForSystem(log) ? _clsCades() : setting(&Settings::cades);
     bool good;
     if (content.bytes) {
         _qvMemoryDataSource source(content.bytes->bytes());
@@ -82,7 +79,7 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
         if (!source.openDataSourceFile(*content.path, log)) return false;
         good = message.verifyDetachedSignature(source, cades, {}, log);
     }
-    m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
+    if (!isForSystem(log)) m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
     return good && isByExpectedSigner(message, m_verifyCerts, log);
 }
 

@@ -61,18 +61,18 @@ bool ClsVedor2::encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log) 
     if (log.isVerbose()) log.LogData("algorithm", "pki");
     const CertificateIndex::List recipients = m_encryptCerts.snapshot();
     if (recipients.empty()) return fail(log, "No encryption certificates were specified.");
-    if (log.hasOption("MsLegacyEncrypt")) return fail(log, "The option MsLegacyEncrypt works on Windows alone.");
     if (!setting(&Settings::pkcs7Cipher).isKnown("Pkcs7CryptAlg", log)) return false;
     if (get_OaepPadding() && !(setting(&Settings::oaepHash).isKnown("OaepHash", log) &&
                                setting(&Settings::oaepMgfHash).isKnown("OaepMgfHash", log)))
         return false;
-    const EnvelopeSettings settings = m_settings.read([](auto& settings) {
+    EnvelopeSettings settings = m_settings.read([](auto& settings) {
         return EnvelopeSettings{.cipherId = settings.pkcs7Cipher.id,
                                 .keyBits = settings.cipher.keyLength,
                                 .oaep = settings.oaepPadding,
                                 .oaepHash = settings.oaepHash.id,
                                 .oaepMgfHash = settings.oaepMgfHash.id};
     });
+    if (log.hasOption("MsLegacyEncrypt") && !chooseLegacyEnvelope(recipients, settings, log)) return false;
     _qvMemoryDataSource source(in.bytes());
     return createPkcs7Enveloped(source, recipients, out, settings, {}, log);
 }
@@ -88,6 +88,7 @@ bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
 
     Decryption with = m_decryption.snapshot();
     SecretBytes key;
+    const Certificate* keeper = nullptr;  // whose provider has the key
     if (with.certificate) {
         XString serial, issuer;
         log.LogInfo("Using specific decrypt certificate.");
@@ -101,8 +102,10 @@ bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
             if (!with.key.getSecData(with.protection, key, log)) return false;
         } else {
             log.LogInfo("Getting pre-installed private key.");
-            if (!with.certificate->getPrivateKeyDer(key, &notExportable, log))
+            const bool isHere = with.certificate->getPrivateKeyDer(key, &notExportable, log);
+            if (!isHere && !(notExportable && with.certificate->providerKey()))
                 return fail(log, notExportable ? keyStaysAway : "Certificate does not have a private key installed.");
+            if (!isHere) keeper = with.certificate.get();
         }
     }
 
@@ -117,7 +120,7 @@ bool ClsVedor2::decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log
         XString serial, issuer;
         with.certificate->getSerialNumber(serial, log);
         with.certificate->getIssuerPart("CN", issuer, log);
-        if (!message.unEnvelope2(serial, issuer, key, out, log)) return fail(log, failed);
+        if (!message.unEnvelope2(serial, issuer, key, out, log, keeper)) return fail(log, failed);
         m_lastDecryptCert = with.certificate;
         return true;
     }
