@@ -4,6 +4,7 @@
 
 #include "core/DataBufferView.h"
 #include "core/LogBase.h"
+#include "crypto/hash/SystemHash.h"
 #include "crypto/hash/WithDigest.h"
 #include "io/DataSource.h"
 
@@ -40,6 +41,11 @@ void doHashBufferSet(const _qvBufferSet& set, uint8_t* out, int hashId) {
 }
 
 void doHash(const void* data, size_t size, uint8_t* out, int hashId) {
+    if (findBcryptFunction.load(std::memory_order_relaxed)) [[unlikely]] {
+        DataBuffer digest;
+        LogNull log;
+        if (out && msCngHash(hashId, data, size, digest, log)) return void(std::ranges::copy(digest.bytes(), out));
+    }
     digestInto(hashId, out, [&](Digest& digest, uint8_t* whole) { digest.digestBytes(data, size, whole); });
 }
 
