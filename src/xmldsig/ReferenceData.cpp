@@ -1,5 +1,7 @@
 #include "xmldsig/ReferenceData.h"
 
+#include <utility>
+
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
 #include "text/ContentCoding.h"
@@ -139,11 +141,11 @@ bool ReferenceData::canonicalizeWhole(XmlCanon& canon, std::string_view text, St
 // The element with this Id, in the document or in what was cut from it last.
 bool ReferenceData::canonicalizeElement(XmlCanon& canon, std::string_view text, std::string_view id, StringBuffer& out,
                                         LogBase& log) {
-    XmlElementIndex& index = text.data() == m_document.data() ? m_index : m_cut.index;
+    Index& index = text.data() == m_document.data() ? m_index : m_cut.index;
     std::string excerpt;
     if (index.excerpt(text, id, excerpt))
         text = excerpt;
-    else if (!index.isComplete())
+    else if (std::exchange(index.isWanted, true) && !index.isComplete())
         canon.index = &index;
     const bool done = mayRead(text.size(), log) && canon.xmlCanonicalize(text, id, 0, out, log);
     canon.index = nullptr;
@@ -167,7 +169,7 @@ std::string_view ReferenceData::without(const XmlRemoval& removal, std::vector<T
     if (!removal.isAny() && signatures.empty()) return m_document;
     if (m_cut.text.empty() || m_cut.removal != removal || m_cut.numSignatures != signatures.size()) {
         if (!mayRead(m_document.size(), log)) return {};
-        m_cut.index.clear();
+        m_cut.index = {};
         m_cut.removal = removal;
         m_cut.numSignatures = signatures.size();
         const std::vector<TextRange> removed = findRemoved(m_document, removal, log);

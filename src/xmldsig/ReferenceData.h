@@ -59,15 +59,19 @@ private:
 
     const std::string_view m_document;
     const SignaturePlace m_signature;
+    // Of a text in which elements are looked for; made for the second one, since most signatures want one alone.
+    struct Index : XmlElementIndex {
+        bool isWanted = false;
+    };
     // The text that was cut last, which mostly serves the next reference too.
     struct {
         XmlRemoval removal;
         size_t numSignatures = 0;
         std::string text;
-        XmlElementIndex index;
+        Index index;
     } m_cut;
-    XmlElementIndex m_index;  // of the document
-    uint64_t m_numRead = 0;   // bytes, for all references
+    Index m_index;           // of the document
+    uint64_t m_numRead = 0;  // bytes, for all references
 };
 
 // How a canonicalization is chosen by its identifier.
