@@ -127,6 +127,14 @@ TEST_F(ImapSessionTest, ShowsNoSecret) {
     }
 }
 
+// What hides a secret in the answer must leave the answer.
+TEST_F(ImapSessionTest, LogsInWithAWordOfTheAnswer) {
+    for (const char* password : {"OK", "aaab", "done"}) {
+        ASSERT_TRUE(begin({{"LOGIN", "$ OK done\r\n"}}));
+        EXPECT_TRUE(session.login("me", password, io, log)) << password;
+    }
+}
+
 TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     ASSERT_TRUE(begin({{"IDLE", "* 1 RECENT\r\n+ idling\r\n"}, {"DONE", "* 3 EXPUNGE\r\n$ OK\r\n"}}));
     StringBuffer xml;

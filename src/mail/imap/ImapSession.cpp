@@ -76,13 +76,13 @@ void _qvImap::heard(TextView line, const SocketParams& io, LogBase& log) {
 }
 
 // Cuts a line where a secret begins that the server repeats, as some do with what they didn't understand.
-void _qvImap::hideSecrets(StringBuffer& line) const {
+void _qvImap::hideSecrets(StringBuffer& line, size_t from) const {
     constexpr size_t longestBeginning = 16;  // not all repeat the whole
     const auto isWord = [&](size_t at) { return StringBuffer::isWordChar(line.charAt(at)); };
     for (const StringBuffer& secret : m_secrets) {
         const std::string_view beginning = secret.view().substr(0, longestBeginning);
         const bool isWhole = beginning.size() == secret.getSize();
-        for (size_t at = 0; !beginning.empty() && (at = line.view().find(beginning, at)) != std::string_view::npos;
+        for (size_t at = from; !beginning.empty() && (at = line.view().find(beginning, at)) != std::string_view::npos;
              ++at) {
             if ((at && isWord(at - 1)) || (isWhole && isWord(at + beginning.size()))) continue;
             line.truncateTo(at);
@@ -215,8 +215,11 @@ bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const Soc
         }
         line.literals.push_back({marker, begin, line.text.getSize()});
     }
-    // What asks for more is read, and not shown.
-    if (line.literals.empty() && !line.text.beginsWith("+")) hideSecrets(line.text);
+    // What asks for more is read, and not shown. So are our tag and the status, which may be somebody's password.
+    const bool isTagged = !answer.tag.isEmpty() && line.text.beginsWith(answer.tag);
+    const size_t status = isTagged ? line.text.view().find(' ', answer.tag.getSize() + 1) : 0;
+    if (line.literals.empty() && !line.text.beginsWith("+") && status != std::string_view::npos)
+        hideSecrets(line.text, status);
     uint32_t number = 0;
     TextView rest;
     if (line.getNumbered(number, rest)) {

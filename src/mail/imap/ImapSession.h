@@ -188,7 +188,7 @@ private:
                      LogBase& log);
     bool sendDone(ImapResultSet& answer, const SocketParams& io, LogBase& log);
     bool endIdle(const SocketParams& io, LogBase& log);
-    void hideSecrets(StringBuffer& line) const;
+    void hideSecrets(StringBuffer& line, size_t from = 0) const;
     bool sendLiteral(std::span<const uint8_t> bytes, const SocketParams& io, LogBase& log);
     bool receiveLine(ImapLine& line, const ImapResultSet& answer, const SocketParams& io, LogBase& log);
     enum class Until { tagged, continuation };
