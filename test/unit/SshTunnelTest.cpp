@@ -47,7 +47,7 @@ struct SshTunnelTest : TempFolder {
                     "    while data := self.request.recv(65536): self.request.sendall(data)\n"
                     "    self.request.sendall(b'.')\n"
                     "class Server(socketserver.ThreadingTCPServer):\n"
-                    "  daemon_threads = True\n"
+                    "  daemon_threads = allow_reuse_address = True\n"
                     "  request_queue_size = 50\n"
                     "Server(('127.0.0.1', " +
                         std::to_string(port) + "), Echo).serve_forever()"};
