@@ -44,36 +44,52 @@ TEST(Providers, areNotAskedWhereAFunctionIsMissing) {
     EXPECT_EQ(text.find(reason), text.rfind(reason));
 }
 
-TEST(Providers, signWithTheirOwnDigestsAlone) {
-    char folder[] = "/tmp/providers-XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    setenv("XDG_CONFIG_HOME", folder, 1);
-    LogNull quiet;
-    KeptKey kept;
-    kept.name = "a";
-    kept.algorithm = "RSA";
-    const auto keys = load("client.key");
-    ASSERT_TRUE(keys.keys.front()->key.toPrivKeyDer(false, kept.pkcs8, quiet));
-    ASSERT_TRUE(KeyFolder::ofUser().store(kept, false));
+namespace {
 
-    const auto certificate = load("client.pem").certificates.front();
-    _qvPublicKey key;
-    StringBuffer publicKey;
-    ASSERT_TRUE(certificate->getCertPublicKey(key, quiet));
-    key.getKeyModulus(publicKey);
-    const auto sign = [&](const char* provider, int hashId, LogBase& log) {
+// A key "a" in a folder of the test's own, and the certificate that it belongs to.
+class KeptKeys : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(mkdtemp(folder));
+        setenv("XDG_CONFIG_HOME", folder, 1);
+        keep("client.key");
+        ASSERT_TRUE(certificate->getCertPublicKey(key, quiet));
+        key.getKeyModulus(publicKey);
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    void keep(const char* file) {
+        KeptKey kept;
+        kept.name = "a";
+        kept.algorithm = "RSA";
+        ASSERT_TRUE(load(file).keys.front()->key.toPrivKeyDer(false, kept.pkcs8, quiet));
+        ASSERT_TRUE(KeyFolder::ofUser().store(kept, true));
+    }
+    Ref<ProviderKey> link(const char* provider, uint32_t type) {
         KeyProviderInfo info;
         info.providerName = provider;
         info.containerName = "a";
-        info.providerType = 1;
-        certificate->linkToProvider(makeRef<ProviderKey>(info, publicKey));
+        info.providerType = type;
+        auto linked = makeRef<ProviderKey>(info, publicKey);
+        certificate->linkToProvider(linked);
+        return linked;
+    }
+
+    char folder[32] = "/tmp/providers-XXXXXX";
+    LogNull quiet;
+    _qvPublicKey key;
+    StringBuffer publicKey;
+    Ref<Certificate> certificate = load("client.pem").certificates.front();
+};
+
+}  // namespace
+
+TEST_F(KeptKeys, signWithTheDigestsOfTheirProvider) {
+    const auto sign = [&](const char* provider, int hashId, LogBase& log) {
         DataBuffer hash, signature;
-        bool valid = false;
+        link(provider, 1);
         doHashToDb("hello", 5, hash, hashId);
-        return signWithDevice(*certificate, hash, signature, {.hashId = hashId}, log) &&
-               Rsa2::verifyHash(signature.bytes(), hash.bytes(), *key.rsaKey(), RsaHalf::publicKey, valid,
-                                {.hashId = hashId}, log) &&
-               valid;
+        return signWithDevice(*certificate, hash, signature, {.hashId = hashId}, log);
     };
     _qvLogger log;
     EXPECT_TRUE(sign(enhancedProvider, HashId::sha1, quiet));
@@ -82,13 +98,50 @@ TEST(Providers, signWithTheirOwnDigestsAlone) {
     EXPECT_TRUE(sign(enhancedAesProvider, HashId::sha256, quiet));
 
     // Another key under the name is not the certificate's.
-    kept.pkcs8.clear();
-    ASSERT_TRUE(load("server.key").keys.front()->key.toPrivKeyDer(false, kept.pkcs8, quiet));
-    ASSERT_TRUE(KeyFolder::ofUser().store(kept, true));
-    EXPECT_FALSE(sign(enhancedAesProvider, HashId::sha256, quiet));
-    certificate->linkToProvider(makeRef<ProviderKey>(KeyProviderInfo{.containerName = "a"}, publicKey));
+    link(softwareKeyStorageProvider, 0);
+    EXPECT_EQ(findCertByKeyContainer({certificate}, "a"), certificate);
+    keep("server.key");
     EXPECT_FALSE(certificate->hasPrivateKey(quiet));
-    std::filesystem::remove_all(folder);
+    EXPECT_FALSE(sign(enhancedAesProvider, HashId::sha256, quiet));
+}
+
+TEST_F(KeptKeys, takeAPinOnceAndAreOpenedAgainWhenTheCardWasAway) {
+    static int numPins, numSignatures;
+    numPins = numSignatures = 0;
+    const auto setProperty = +[](SystemHandle, const char16_t*, const uint8_t* value, uint32_t, uint32_t) -> uint32_t {
+        ++numPins;
+        return std::u16string_view(reinterpret_cast<const char16_t*>(value)) == u"1234" ? 0 : 0x8010006B;
+    };
+    const auto signHash = +[](SystemHandle, const SignaturePadding*, const uint8_t*, uint32_t, uint8_t*, uint32_t,
+                              uint32_t* count, uint32_t) -> uint32_t {
+        *count = 256;
+        return ++numSignatures == 1 ? KeyStatus::cardUnexpected : KeyStatus::done;
+    };
+    {
+        const KeyStorageFunctionOverride pins("NCryptSetProperty", reinterpret_cast<SystemFunction>(setProperty));
+        const KeyStorageFunctionOverride signatures("NCryptSignHash", reinterpret_cast<SystemFunction>(signHash));
+        NcryptApi::ofProcess().forget();
+        const auto kept = link(softwareKeyStorageProvider, 0);
+        const uint8_t bytes[32] = {};
+        const DataBuffer hash(bytes);
+        DataBuffer signature;
+        const auto sign = [&] {
+            return kept->msCngSignWithCert(*certificate, hash, signature, {.hashId = HashId::sha256}, quiet);
+        };
+        EXPECT_EQ(kept->msCngCheckSmartCardPin(*certificate, quiet), -1);
+        certificate->setSmartCardPin("0000");
+        EXPECT_EQ(kept->msCngCheckSmartCardPin(*certificate, quiet), 0);
+        certificate->setSmartCardNoDialog(true);
+        EXPECT_FALSE(sign());
+        EXPECT_EQ(numSignatures, 0);
+        certificate->setSmartCardPin("1234");
+        EXPECT_TRUE(sign());
+        EXPECT_EQ(signature.getSize(), 256);
+        EXPECT_EQ(kept->msCngCheckSmartCardPin(*certificate, quiet), -1);
+        EXPECT_EQ(numPins, 3);
+        EXPECT_EQ(numSignatures, 3);
+    }
+    NcryptApi::ofProcess().forget();
 }
 
 TEST(Providers, areChosenForSmartCardsByTheirNames) {

@@ -11,6 +11,7 @@
 #include "pki/x509/CertificateFile.h"
 #include "text/ContentCoding.h"
 #include "tokens/cards/CardSession.h"
+#include "tokens/providers/ProviderKey.h"
 
 namespace quarvel {
 
@@ -357,6 +358,11 @@ int ClsCert::CheckSmartCardPin() {
     const auto unknown = [&](TextView reason) { return (frame.finish(fail(log, reason)), -1); };
     const auto certificate = getCertPtr();
     const auto session = certificate ? certificate->pkcs11Link().session : nullptr;
+    const auto kept = certificate && !session ? certificate->providerKey() : nullptr;
+    if (auto* const key = dynamic_cast<ProviderKey*>(kept.get())) {
+        const int result = key->msCngCheckSmartCardPin(*certificate, log);
+        return (frame.finish(result == 1), result);
+    }
     if (!session) return unknown("There is no smart card.");
     XBurnAfterUsing pin;
     if (!certificate->getSmartCardPin(pin, log)) return unknown("No smartcard PIN was set.");

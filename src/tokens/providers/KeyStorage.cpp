@@ -278,8 +278,7 @@ const struct {
     {"NCryptGetProperty", any(getProperty)},
 };
 
-const char* overridden = nullptr;
-SystemFunction inItsPlace = nullptr;
+std::vector<std::pair<std::string_view, SystemFunction>> overrides;
 
 }  // namespace
 
@@ -296,16 +295,16 @@ uint32_t acquireCertificateKey(TextView keyName, bool ofMachine, TextView public
 }
 
 SystemFunction findKeyStorageFunction(TextView name) {
-    if (overridden && name.view() == overridden) return inItsPlace;
+    for (const auto& [overridden, by] : overrides)
+        if (name.view() == overridden) return by;
     for (const auto& row : functions)
         if (name.view() == row.name) return row.function;
     return nullptr;
 }
 
 KeyStorageFunctionOverride::KeyStorageFunctionOverride(const char* name, SystemFunction by) {
-    overridden = name;
-    inItsPlace = by;
+    overrides.emplace_back(name, by);
 }
-KeyStorageFunctionOverride::~KeyStorageFunctionOverride() { overridden = nullptr; }
+KeyStorageFunctionOverride::~KeyStorageFunctionOverride() { overrides.pop_back(); }
 
 }  // namespace quarvel

@@ -140,7 +140,8 @@ using SystemFunction = void (*)();
 // None for one that is missing.
 SystemFunction findKeyStorageFunction(TextView name);
 
-// For tests: takes a function away, or puts another in its place, while it lives.
+// For tests: takes a function away, or puts another in its place, while it lives. NcryptApi::forget shows it to who has
+// looked already.
 class KeyStorageFunctionOverride {
 public:
     explicit KeyStorageFunctionOverride(const char* name, SystemFunction by = nullptr);

@@ -10,9 +10,14 @@ NcryptApi& NcryptApi::ofProcess() {
 }
 
 bool NcryptApi::load(LogBase& log) {
-    std::call_once(m_once, [&] { m_isComplete = findAll(log); });
-    return m_isComplete;
+    if (m_state == unknown) {
+        std::lock_guard lock(m_lock);
+        if (m_state == unknown) m_state = findAll(log) ? complete : incomplete;
+    }
+    return m_state == complete;
 }
+
+void NcryptApi::forget() { m_state = unknown; }
 
 bool NcryptApi::findAll(LogBase& log) {
     const auto find = [&](auto*& function, const char* name) {

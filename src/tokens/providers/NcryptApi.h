@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "core/LogBase.h"
@@ -15,12 +16,14 @@ public:
 
     [[nodiscard]] bool load(LogBase& log);
     const NcryptFunctions* operator->() const { return &m_functions; }  // after a successful load
+    void forget();                                                      // for tests: the next load looks again
 
 private:
     bool findAll(LogBase& log);
 
-    std::once_flag m_once;
-    bool m_isComplete = false;
+    enum State { unknown, complete, incomplete };
+    std::mutex m_lock;
+    std::atomic<State> m_state{unknown};
     NcryptFunctions m_functions{};
 };
 

@@ -144,20 +144,39 @@ void ProviderKey::logKey(const Certificate& certificate, LogBase& log) const {
     log.LogDataBool("silent", where.silent);
 }
 
-// Once for each PIN. A provider whose keys have none is not asked for more.
-bool ProviderKey::passPin(const Certificate& certificate, SystemHandle key, TextView function, LogBase& log) {
+// Once for each PIN. Keys that have none are used without one.
+ProviderKey::PinOutcome ProviderKey::setPin(const Certificate& certificate, SystemHandle key, uint32_t& status,
+                                            LogBase& log) {
     XString pin;
     pin.setSecure(true);
-    if (!certificate.getSmartCardPin(pin, log)) return true;
+    if (!certificate.getSmartCardPin(pin, log)) return PinOutcome::nothingToPass;
     {
         CritSecExitor lock(*this);
-        if (pin.equalsX(m_lastPin)) return true;
+        if (pin.equalsX(m_lastPin)) return PinOutcome::nothingToPass;
     }
-    const uint32_t status =
-        NcryptApi::ofProcess()->setProperty(key, u"SmartCardPin", reinterpret_cast<const uint8_t*>(pin.getUtf16()),
-                                            uint32_t(pin.getSizeUtf16() + sizeof(char16_t)), 0);
-    if (status && status != KeyStatus::notSupported) {
-        LogContextExitor context(log, "setSmartCardPin");
+    LogContextExitor context(log, "setSmartCardPin");
+    log.LogInfo("setting smart card pin...");
+    status = NcryptApi::ofProcess()->setProperty(key, u"SmartCardPin", reinterpret_cast<const uint8_t*>(pin.getUtf16()),
+                                                 uint32_t(pin.getSizeUtf16() + sizeof(char16_t)), 0);
+    if (status == KeyStatus::notSupported) return PinOutcome::nothingToPass;
+    return status ? PinOutcome::refused : PinOutcome::accepted;
+}
+
+void ProviderKey::rememberPin(const Certificate& certificate, LogBase& log) {
+    XString pin;
+    pin.setSecure(true);
+    certificate.getSmartCardPin(pin, log);
+    CritSecExitor lock(*this);
+    m_lastPin.setSecure(true);
+    m_lastPin.copyFromX(pin);
+}
+
+// A refused one ends the call only where the provider may not ask for it itself.
+bool ProviderKey::passPin(const Certificate& certificate, SystemHandle key, TextView function, LogBase& log) {
+    uint32_t status = 0;
+    const PinOutcome outcome = setPin(certificate, key, status, log);
+    if (outcome == PinOutcome::nothingToPass) return true;
+    if (outcome == PinOutcome::refused) {
         StringBuffer text;
         text.append2(function, ".NCryptSetProperty failed.");
         log.LogError(text);
@@ -166,10 +185,37 @@ bool ProviderKey::passPin(const Certificate& certificate, SystemHandle key, Text
         log.LogInfo("Incorrect Smartcard PIN");
         if (certificate.smartCardNoDialog()) return false;
     }
-    CritSecExitor lock(*this);
-    m_lastPin.setSecure(true);
-    m_lastPin.copyFromX(pin);
+    rememberPin(certificate, log);
     return true;
+}
+
+int ProviderKey::msCngCheckSmartCardPin(const Certificate& certificate, LogBase& log) {
+    LogContextExitor context(log, "msCngCheckSmartCardPin");
+    log.LogInfo("Checking the smartcard PIN...");
+    const auto unknown = [&](TextView reason) { return (log.LogError(reason), -1); };
+    if (!NcryptApi::ofProcess().load(log)) return unknown("Unable to load NCrypt");
+    if (!msHasPrivateKey(log)) return unknown("MS cert has no private key.");
+    if (isLegacy()) return unknown("MS cert has no NCryptKeyHandle.");
+    const Handle key = acquireCngKey(false, log);
+    if (!key) return unknown("Unable to acquire the NCrypt certificate private key handle.");
+    XString pin;
+    pin.setSecure(true);
+    if (!certificate.getSmartCardPin(pin, log)) return unknown("no smart card PIN.");
+    uint32_t status = 0;
+    switch (setPin(certificate, *key, status, log)) {
+        case PinOutcome::nothingToPass:
+            return -1;
+        case PinOutcome::accepted:
+            rememberPin(certificate, log);
+            return 1;
+        case PinOutcome::refused:
+            break;
+    }
+    log.LogError("msCngSign.NCryptSetProperty failed.");
+    log.LogError("Failed to set the smartcard PIN. (A)");
+    log.LogHex("secStatus", status);
+    log.LogInfo("Incorrect PIN.");
+    return 0;
 }
 
 bool ProviderKey::msCngSignWithCert(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
@@ -333,6 +379,15 @@ bool ProviderKey::chooseBestEncryptionAlg(StringBuffer& oid, int& keyBits, LogBa
     log.LogDataUint32("alg_bits", algorithm->bits);
     keyBits = int(algorithm->bits);
     return true;
+}
+
+Ref<Certificate> findCertByKeyContainer(const CertificateIndex::List& certificates, TextView containerName) {
+    for (const auto& certificate : certificates) {
+        const auto session = certificate->providerKey();
+        const auto* const key = dynamic_cast<const ProviderKey*>(session.get());
+        if (key && key->info().containerName.equals(containerName)) return certificate;
+    }
+    return nullptr;
 }
 
 void linkKeptKeys(const CertificateIndex::List& certificates, LogBase& log) {

@@ -35,6 +35,9 @@ public:
                            const SignSettings& settings, LogBase& log) override;
     bool msCngDecryptWithCert(const Certificate& certificate, const DataBuffer& data, DataBuffer& out,
                               const DecryptSettings& settings, LogBase& log) override;
+    // 1: the provider took the certificate's PIN, 0: it refused it. -1: there is nothing to check, or this PIN was
+    // passed before.
+    int msCngCheckSmartCardPin(const Certificate& certificate, LogBase& log);
     bool chooseBestEncryptionAlg(StringBuffer& oid, int& keyBits, LogBase& log) override;
 
 private:
@@ -46,6 +49,9 @@ private:
     bool isLegacy() const;
     Handle acquireCngKey(bool anew, LogBase& log);
     std::shared_ptr<CryptoSP> getCryptoSP(LogBase& log);
+    enum class PinOutcome { nothingToPass, accepted, refused };
+    PinOutcome setPin(const Certificate& certificate, SystemHandle key, uint32_t& status, LogBase& log);
+    void rememberPin(const Certificate& certificate, LogBase& log);
     bool passPin(const Certificate& certificate, SystemHandle key, TextView function, LogBase& log);
     void logKey(const Certificate& certificate, LogBase& log) const;
     bool signOnce(const Certificate& certificate, const DataBuffer& hash, DataBuffer& signature,
@@ -62,6 +68,8 @@ private:
     DataBuffer m_protection;
 };
 
+// The one whose key has this name.
+Ref<Certificate> findCertByKeyContainer(const CertificateIndex::List& certificates, TextView containerName);
 // Links certificates to the keys that the user's folder has for them. One that is linked stays so.
 void linkKeptKeys(const CertificateIndex::List& certificates, LogBase& log);
 
