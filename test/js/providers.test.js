@@ -10,7 +10,7 @@ const tls = require('node:tls');
 const { promisify } = require('node:util');
 const { execFile, execFileSync, spawnSync } = require('node:child_process');
 const {
-  Cert, CreateCS, Csp, Email, JsonObject, KeyContainer, Mime, Pfx, PrivateKey, Rsa, Socket, StringBuilder, TrustedRoots,
+  Cert, CreateCS, Csp, Email, JsonObject, KeyContainer, MailMan, Mime, Pfx, PrivateKey, Rsa, Socket, StringBuilder, TrustedRoots,
   Vedor2, XmlDSig, XmlDSigGen,
 } = require('../..');
 const { certificate, serve } = require('./servers.js');
@@ -193,6 +193,12 @@ test('a provider chooses the cipher, and the system checks, for who asks for it'
   const { stdout, stderr } = spawnSync('openssl', ['cms', '-decrypt', '-inform', 'DER', '-inkey', certificate('client.key')], { input: message, env });
   assert.equal(String(stdout), 'hello', String(stderr));
   assert.match(String(spawnSync('openssl', ['cms', '-cmsout', '-print', '-inform', 'DER'], { input: message, env }).stdout), /aes-256-cbc/);
+  const mail = Object.assign(new Email(), { Subject: 'x', Body: 'hello', From: 'ann@example.com', SendEncrypted: true, Pkcs7CryptAlg: 'rc2' });
+  const mailMan = Object.assign(new MailMan(), { UncommonOptions: 'MsLegacyEncrypt' });
+  ok(mail, mail.AddTo('Bob', 'bob@example.com') && mail.SetEncryptCert(cert));
+  const sealed = mailMan.RenderToMime(mail);
+  ok(mailMan, Boolean(sealed));
+  assert.match(String(spawnSync('openssl', ['cms', '-cmsout', '-print'], { input: sealed, env }).stdout), /aes-256-cbc/);
   const stranger = new Cert(), other = Object.assign(new Vedor2(), { CryptAlgorithm: 'pki', UncommonOptions: 'MsLegacyEncrypt' });
   ok(stranger, stranger.LoadPem(read('client.pem')) && other.SetEncryptCert(stranger));
   fails(other, other.EncryptBytes(plain).length, "Unable to get the certificate's storage provider (CSP)");

@@ -69,12 +69,9 @@ MimeSealing ClsEmail::sealing() const {
     const Settings settings = m_settings.snapshot();
     MimeSealing sealing;
     sealing.signing.pss = settings.pss;
-    sealing.signingHash = settings.signingHash;
-    sealing.cipher = settings.cipher;
+    sealing.choose({settings.signingHash, settings.oaepHash, settings.oaepMgfHash, settings.cipher});
     sealing.envelope.keyBits = settings.keyBits;
     sealing.envelope.oaep = settings.oaep;
-    sealing.oaepHash = settings.oaepHash;
-    sealing.oaepMgfHash = settings.oaepMgfHash;
     return sealing;
 }
 

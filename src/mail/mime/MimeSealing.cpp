@@ -37,6 +37,14 @@ TextView orElse(const std::optional<StringBuffer>& name, TextView other) { retur
 
 }  // namespace
 
+void MimeSealing::choose(const Algorithms& algorithms) {
+    m_chosen = algorithms;
+    signing.hashId = algorithms.signingHash.id;
+    envelope.cipherId = algorithms.cipher.id;
+    envelope.oaepHash = algorithms.oaepHash.id;
+    envelope.oaepMgfHash = algorithms.oaepMgfHash.id;
+}
+
 void MimeSealing::write(const MimeMessage2& part, DataBuffer& mime, LogBase& log) const {
     OutputDataBuffer out(mime);
     MimeWriter::Settings settings = writing;
@@ -46,12 +54,11 @@ void MimeSealing::write(const MimeMessage2& part, DataBuffer& mime, LogBase& log
 
 bool MimeSealing::sign(const DataBuffer& mime, bool detached, const Ref<Certificate>& signer, SystemCerts& store,
                        DataBuffer& der, const _qvIoParams& io, LogBase& log) const {
-    if (!signingHash.isKnown("SigningHashAlg", log)) return false;
+    if (signing.hashId == HashId::none) return m_chosen.signingHash.isKnown("SigningHashAlg", log);
     CmsSigning settings = signing;
     settings.detached = detached;
-    settings.hashId = signingHash.id;
     StringBuffer name;
-    hashIdToName(signingHash.id, name);
+    hashIdToName(signing.hashId, name);
     log.LogDataSb("digestAlgorithm", name);
     _qvMemoryDataSource source(mime.bytes());
     return createPkcs7Signature(source, {signer}, store, der, settings, cades, io, log);
@@ -96,7 +103,7 @@ bool MimeSealing::signBeside(MimeMessage2& part, const Ref<Certificate>& signer,
 
     StringBuffer boundary, micalg;
     makeSigningBoundary(boundary);
-    hashIdToName(signingHash.id, micalg);
+    hashIdToName(signing.hashId, micalg);
     part.removeAllParts();
     part.clearBody();
     if (fields == inside) part.removeNonContentFields();
@@ -126,16 +133,14 @@ bool MimeSealing::signAround(MimeMessage2& part, const Ref<Certificate>& signer,
 
 bool MimeSealing::encrypt(MimeMessage2& part, const std::vector<Ref<Certificate>>& recipients, const _qvIoParams& io,
                           LogBase& log) const {
-    if (!cipher.isKnown("Pkcs7CryptAlg", log)) return false;
-    if (envelope.oaep && !(oaepHash.isKnown("OaepHash", log) && oaepMgfHash.isKnown("OaepMgfHash", log))) return false;
-    EnvelopeSettings settings = envelope;
-    settings.cipherId = cipher.id;
-    settings.oaepHash = oaepHash.id;
-    settings.oaepMgfHash = oaepMgfHash.id;
+    if (envelope.cipherId == CipherId::unknown) return m_chosen.cipher.isKnown("Pkcs7CryptAlg", log);
+    if (envelope.oaep &&
+        !(m_chosen.oaepHash.isKnown("OaepHash", log) && m_chosen.oaepMgfHash.isKnown("OaepMgfHash", log)))
+        return false;
     DataBuffer mime, der;
     write(part, mime, log);
     _qvMemoryDataSource source(mime.bytes());
-    if (!createPkcs7Enveloped(source, recipients, der, settings, io, log)) return false;
+    if (!createPkcs7Enveloped(source, recipients, der, envelope, io, log)) return false;
     becomePkcs7(part, der, "enveloped-data", log);
     return true;
 }

@@ -24,13 +24,18 @@ public:
     Fields fields = outside;
     CmsSigning signing;
     EnvelopeSettings envelope;
-    // By name, and so in place of those in the two above. With one that nobody knows nothing is signed or encrypted.
-    HashChoice signingHash{HashId::sha256}, oaepHash{HashId::sha256}, oaepMgfHash{HashId::sha1};
-    CipherChoice cipher;
     const _clsCades cades;
     MimeWriter::Settings writing;          // of the content
     bool xPkcs7 = false;                   // the older names "application/x-pkcs7-…"
     std::optional<StringBuffer> filename;  // of what is signed or encrypted; else "smime.p7s", "smime.p7m"
+
+    // Chooses the algorithms in "signing" and "envelope" as a program named them. With one that nobody knows nothing is
+    // signed or encrypted.
+    struct Algorithms {
+        HashChoice signingHash, oaepHash, oaepMgfHash;
+        CipherChoice cipher;
+    };
+    void choose(const Algorithms& algorithms);
 
     // The content, readable by everybody, and its signature beside it
     bool signBeside(MimeMessage2& part, const Ref<Certificate>& signer, SystemCerts& store, const _qvIoParams& io,
@@ -46,6 +51,8 @@ private:
               DataBuffer& der, const _qvIoParams& io, LogBase& log) const;
     void becomePkcs7(MimeMessage2& part, DataBuffer& der, const char* smimeType, LogBase& log) const;
     void write(const MimeMessage2& part, DataBuffer& mime, LogBase& log) const;
+
+    Algorithms m_chosen{{HashId::sha256}, {HashId::sha256}, {HashId::sha1}, {}};
 };
 
 }  // namespace quarvel

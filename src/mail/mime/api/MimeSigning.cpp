@@ -32,12 +32,9 @@ MimeSealing ClsMime::sealing() const {
     sealing.fields = MimeSealing::both;
     sealing.xPkcs7 = settings.xPkcs7;
     sealing.signing.pss = settings.pss;
-    sealing.signingHash = settings.signingHash;
-    sealing.cipher = settings.cipher;
+    sealing.choose({settings.signingHash, settings.oaepHash, settings.oaepMgfHash, settings.cipher});
     sealing.envelope.keyBits = settings.keyBits;
     sealing.envelope.oaep = settings.oaep;
-    sealing.oaepHash = settings.oaepHash;
-    sealing.oaepMgfHash = settings.oaepMgfHash;
     return sealing;
 }
 
