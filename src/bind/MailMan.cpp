@@ -28,7 +28,7 @@ static constexpr Member own[] = {
     // Sends nothing when the server refuses one recipient. Otherwise the others get the mail.
     property<&ClsMailMan::get_AllOrNone, &ClsMailMan::put_AllOrNone>("AllOrNone"),
     // Corrects ports and ways of TLS that don't go together, in the properties, too: port 465 with SmtpSsl, for
-    // instance. True at first.
+    // instance. Another host or port begins with the TLS that you have set. True at first.
     property<&ClsMailMan::get_AutoFix, &ClsMailMan::put_AutoFix>("AutoFix"),
     // Gives each mail a new Message-ID when it is sent; the Email then has it, too. True at first.
     property<&ClsMailMan::get_AutoGenMessageId, &ClsMailMan::put_AutoGenMessageId>("AutoGenMessageId"),

@@ -52,12 +52,19 @@ struct FtpSettings {
         StringBuffer commandCharset = "ansi", dirListingCharset = "ansi";
         bool allowMlsd = true;
         bool useEpsv = false;
+        bool ssl = false, authTls = false, authSsl = false;
     } own;
     void forgetServer() {
         commandCharset = own.commandCharset;
         dirListingCharset = own.dirListingCharset;
         allowMlsd = own.allowMlsd;
         useEpsv = own.useEpsv;
+    }
+    // For another one, before AutoFix looks at its port
+    void forgetTls() {
+        ssl = own.ssl;
+        authTls = own.authTls;
+        authSsl = own.authSsl;
     }
 
     // Of the call: one of many files, whose steps are logged in verbose mode alone. One that cannot be had is left out.

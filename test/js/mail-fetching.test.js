@@ -157,7 +157,7 @@ test('a server that wants TLS before the login gets it', async (t) => {
     mailMan.TlsPinSet = 'sha256, base64, AAAA';  // that session is none for who wants another server
     assert.deepEqual([mailMan.CheckMail(), mailMan.Pop3Authenticate()], [-1, false]);
     assert.deepEqual((await server.said(said.length + 2)).slice(said.length), ['CAPA', 'STLS']);
-    mailMan.MailHost = 'another';
+    mailMan.MailHost = 'another';  // which need not want it
     assert.equal(mailMan.Pop3Stls, false);
   }
 });

@@ -9,7 +9,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const {
-  BinData, Bounce, Cert, Csv, Email, HtmlToXml, Http, Imap, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
+  BinData, Bounce, Cert, Csv, Email, Ftp2, HtmlToXml, Http, Imap, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
 } = require('../..');
 const { certificate, freePort, serve } = require('./servers.js');
 
@@ -118,19 +118,20 @@ test('mails and signatures keep the wish of the program, and nothing of the last
   }
 });
 
-test('what one mail server needs, the next one need not have', async () => {
+test('a program that wants TLS gets it from each server, and one that needs it for one server from that alone', async () => {
   const nowhere = { SocksVersion: 5, SocksHostname: '127.0.0.1', SocksPort: await freePort() };
-  const imap = Object.assign(new Imap(), nowhere), mailMan = Object.assign(new MailMan(), nowhere, { SmtpPort: 587 });
-  const connect = (host) => (imap.Connect(host), [imap.Port, imap.Ssl]);
-  assert.deepEqual(['imap.gmail.com', 'mail.example'].map(connect), [[993, true], [143, false]]);
-  const startsTls = (host) => ((mailMan.SmtpHost = host), mailMan.SmtpConnect(), mailMan.StartTLS);
-  assert.deepEqual(['smtp.gmail.com', 'mail.example'].map(startsTls), [true, false]);
-  for (const wish of ['SmtpSsl', 'StartTLS']) {
-    startsTls('smtp.gmail.com');
-    mailMan[wish] = true;
-    startsTls('smtp.gmail.com');
-    assert.ok(startsTls('mail.example'), wish);
+  for (const [Class, connect, ways, needy, other] of [
+    [MailMan, 'SmtpConnect', ['SmtpSsl', 'StartTLS'], { SmtpPort: 465 }, { SmtpPort: 25 }],
+    [MailMan, 'SmtpConnect', ['StartTLS', 'SmtpSsl'], { SmtpHost: 'smtp.gmail.com', SmtpPort: 587 }, { SmtpHost: 'mail.example' }],
+    [MailMan, 'Pop3Connect', ['PopSsl', 'Pop3Stls'], { MailHost: 'mail.example', MailPort: 995 }, { MailPort: 110 }],
+    [Ftp2, 'ConnectOnly', ['Ssl', 'AuthTls'], { Hostname: 'ftp.example', Port: 990 }, { Port: 21 }],
+  ]) for (const wish of [false, true]) {
+    const client = Object.assign(new Class(), nowhere, { [ways[0]]: wish });
+    const usesTls = (server) => (Object.assign(client, server)[connect](), ways.some((way) => client[way]));
+    assert.deepEqual([needy, other].map(usesTls), [true, wish], JSON.stringify(other));
   }
+  const imap = Object.assign(new Imap(), nowhere), connect = (host) => (imap.Connect(host), [imap.Port, imap.Ssl]);
+  assert.deepEqual(['imap.gmail.com', 'mail.example'].map(connect), [[993, true], [143, false]]);
 });
 
 test('what cannot be read leaves nothing of the last content', (t) => {

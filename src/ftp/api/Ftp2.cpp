@@ -51,7 +51,10 @@ void ClsFtp2::put_Hostname(const XString& host) {
         name.toLowerCase();
         if (name.beginsWith("ftp:")) name.replaceAllOccurrences("ftp:", "");
     }
-    set(&FtpSettings::hostname, name);
+    m_choices.change([&](auto& all) {
+        if (!all.session.hostname.equalsNoCase(name)) all.session.forgetTls();
+        all.session.hostname = name;
+    });
     forgetLogin(true);
 }
 
@@ -63,7 +66,10 @@ void ClsFtp2::put_ProxyHostname(const XString& host) {
 }
 
 void ClsFtp2::put_Port(int port) {
-    if (port) set(&FtpSettings::port, port);
+    m_choices.change([=](auto& all) {
+        if (port && port != all.session.port) all.session.forgetTls();
+        if (port) all.session.port = port;
+    });
 }
 
 void ClsFtp2::put_ProxyMethod(int method) {

@@ -26,9 +26,13 @@ public:
     void get_Account(XString& out) const { out = setting(&FtpSettings::account); }
     void put_Account(const XString& account);
     bool get_AuthSsl() const { return setting(&FtpSettings::authSsl); }
-    void put_AuthSsl(bool use) { set(&FtpSettings::authSsl, use); }
+    void put_AuthSsl(bool use) {
+        m_choices.change([=](auto& all) { all.session.authSsl = all.session.own.authSsl = use; });
+    }
     bool get_AuthTls() const { return setting(&FtpSettings::authTls); }
-    void put_AuthTls(bool use) { set(&FtpSettings::authTls, use); }
+    void put_AuthTls(bool use) {
+        m_choices.change([=](auto& all) { all.session.authTls = all.session.own.authTls = use; });
+    }
     bool get_AutoFeat() const { return choice(&Choices::autoFeat); }
     void put_AutoFeat(bool send) { choose(&Choices::autoFeat, send); }
     bool get_AutoFix() const { return choice(&Choices::autoFix); }
@@ -54,7 +58,9 @@ public:
     void get_ProxyUsername(XString& out) const { out = choice(&Choices::proxyUsername); }
     void put_ProxyUsername(const XString& name) { choose(&Choices::proxyUsername, name); }
     bool get_Ssl() const { return setting(&FtpSettings::ssl); }
-    void put_Ssl(bool use) { set(&FtpSettings::ssl, use); }
+    void put_Ssl(bool use) {
+        m_choices.change([=](auto& all) { all.session.ssl = all.session.own.ssl = use; });
+    }
     void get_Username(XString& out) const { out = setting(&FtpSettings::username); }
     void put_Username(const XString& name);
 

@@ -93,16 +93,14 @@ void ClsMailMan::put_SmtpHost(const XString& text) {
     StringBuffer host = bareHost(text);
     host.removeCharOccurrences('/');
     host.trim();
-    setHost(m_smtpSettings, &SmtpSettings::startTls, host);
+    setHost(m_smtpSettings, host);
 }
 
 void ClsMailMan::put_SmtpPassword(const XBurnAfterUsing& password) {
     m_smtpSettings.change([&](auto& settings) { settings.password.set(password); });
 }
 
-void ClsMailMan::put_SmtpPort(int port) {
-    if (port != 0) setSmtp(&SmtpSettings::port, port);
-}
+void ClsMailMan::put_SmtpPort(int port) { setPort(m_smtpSettings, port); }
 
 void ClsMailMan::put_SendBufferSize(int size) {
     setSmtp(&SmtpSettings::sendBufferSize, size < 1 ? 65535 : std::clamp(size, 300, 3'000'000));
@@ -110,11 +108,9 @@ void ClsMailMan::put_SendBufferSize(int size) {
 
 // POP3
 
-void ClsMailMan::put_MailHost(const XString& host) { setHost(m_popSettings, &PopSettings::stls, bareHost(host)); }
+void ClsMailMan::put_MailHost(const XString& host) { setHost(m_popSettings, bareHost(host)); }
 
-void ClsMailMan::put_MailPort(int port) {
-    if (port != 0) setPop(&PopSettings::port, port);
-}
+void ClsMailMan::put_MailPort(int port) { setPort(m_popSettings, port); }
 
 void ClsMailMan::put_PopUsername(const XString& text) {
     XString name(text);

@@ -76,12 +76,16 @@ public:
     void put_SmtpPort(int port);
     void get_SmtpSessionLog(XString& out) const;
     bool get_SmtpSsl() const { return smtp(&SmtpSettings::ssl); }
-    void put_SmtpSsl(bool tls) { chooseTls(m_smtpSettings, &SmtpSettings::ssl, tls); }
+    void put_SmtpSsl(bool tls) {
+        m_smtpSettings.change([=](auto& all) { all.ssl = all.own.ssl = tls; });
+    }
     bool get_SmtpSslServerCertVerified() const { return m_smtp.connection().isServerCertVerified(); }
     void get_SmtpUsername(XString& out) const { getSmtp(&SmtpSettings::username, out); }
     void put_SmtpUsername(const XString& name) { setSmtp(&SmtpSettings::username, name); }
     bool get_StartTLS() const { return smtp(&SmtpSettings::startTls); }
-    void put_StartTLS(bool start) { chooseTls(m_smtpSettings, &SmtpSettings::startTls, start); }
+    void put_StartTLS(bool start) {
+        m_smtpSettings.change([=](auto& all) { all.startTls = all.own.startTls = start; });
+    }
     bool get_StartTLSifPossible() const { return smtp(&SmtpSettings::startTlsIfPossible); }
     void put_StartTLSifPossible(bool start) { setSmtp(&SmtpSettings::startTlsIfPossible, start); }
 
@@ -160,13 +164,17 @@ public:
     bool get_Pop3SPA() const { return pop(&PopSettings::spa); }
     void put_Pop3SPA(bool use) { setPop(&PopSettings::spa, use); }
     bool get_Pop3Stls() const { return pop(&PopSettings::stls); }
-    void put_Pop3Stls(bool start) { chooseTls(m_popSettings, &PopSettings::stls, start); }
+    void put_Pop3Stls(bool start) {
+        m_popSettings.change([=](auto& all) { all.stls = all.own.stls = start; });
+    }
     void get_PopPassword(XString& out) const;
     void put_PopPassword(const XBurnAfterUsing& password);
     void get_PopPasswordBase64(XString& out) const;
     void put_PopPasswordBase64(const XBurnAfterUsing& password);
     bool get_PopSsl() const { return pop(&PopSettings::ssl); }
-    void put_PopSsl(bool tls) { chooseTls(m_popSettings, &PopSettings::ssl, tls); }
+    void put_PopSsl(bool tls) {
+        m_popSettings.change([=](auto& all) { all.ssl = all.own.ssl = tls; });
+    }
     void get_PopUsername(XString& out) const { getPop(&PopSettings::username, out); }
     void put_PopUsername(const XString& name);
     bool get_UseApop() const { return pop(&PopSettings::useApop); }
@@ -292,19 +300,19 @@ private:
     static void write(Guarded<Settings>& settings, T Settings::*field, const Value& value) {
         settings.change([&](auto& all) { all.*field = T(value); });
     }
-    // What one host needs, the next one may not have.
+    // Another host or port begins with the TLS that the program has chosen, not with what the last one needed.
     template <class Settings>
-    static void setHost(Guarded<Settings>& settings, bool Settings::*startTls, TextView host) {
+    static void setHost(Guarded<Settings>& settings, TextView host) {
         settings.change([&](auto& all) {
-            if (!all.host.equalsNoCase(host) && std::exchange(all.hostNeedsTls, false)) all.*startTls = false;
+            if (!all.host.equalsNoCase(host)) all.forgetServer();
             all.host.setString(host);
         });
     }
     template <class Settings>
-    static void chooseTls(Guarded<Settings>& settings, bool Settings::*way, bool on) {
+    static void setPort(Guarded<Settings>& settings, int port) {
         settings.change([=](auto& all) {
-            all.*way = on;
-            all.hostNeedsTls = false;
+            if (port && port != all.port) all.forgetServer();
+            if (port) all.port = port;
         });
     }
     template <class T>

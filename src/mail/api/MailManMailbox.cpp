@@ -32,7 +32,7 @@ bool PopCall::ensure(bool (Pop3::*make)(const SocketParams&, LogBase&), const ch
     // The server wanted TLS before a login: later connections have it from the start.
     if (const bool stls = session.settings.stls; stls != usedStls)
         m_mailMan.m_popSettings.change([&](auto& all) {
-            if (all.host.equals(session.settings.host)) all.stls = all.hostNeedsTls = stls;
+            if (all.host.equals(session.settings.host)) all.stls = stls;
         });
     if (!success && failure) log().LogError(failure);
     return success;

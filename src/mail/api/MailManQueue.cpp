@@ -47,7 +47,10 @@ bool ClsMailMan::spoolqSend(SmtpCall& call, TextView text) {
     file.connection = m_settings.snapshot();
     TextView mime;
     if (!file.load(text, mime, log)) return false;
-    m_smtpSettings.change([&](SmtpSettings& settings) { settings = file.smtp; });
+    m_smtpSettings.change([&](SmtpSettings& settings) {
+        settings = file.smtp;
+        settings.own = {settings.ssl, settings.startTls};
+    });
     m_settings.change([&](ConnectionSettings& settings) {
         settings.socks = file.connection.socks;
         settings.httpProxy = file.connection.httpProxy;

@@ -73,7 +73,7 @@ bool SmtpCall::finish(bool success) {
         // The server wanted TLS before a login: later connections have it from the start.
         if (session.settings.startTls && !m_wantsStartTls)
             m_mailMan.m_smtpSettings.change([&](auto& all) {
-                if (all.host.equals(session.settings.host)) all.startTls = all.hostNeedsTls = true;
+                if (all.host.equals(session.settings.host)) all.startTls = true;
             });
     }
     return PeerCall::finish(success);

@@ -8,9 +8,16 @@ namespace quarvel {
 struct PopSettings {
     StringBuffer host;
     int port = 110;
-    bool ssl = false;           // TLS from the first byte
-    bool stls = false;          // TLS after the greeting, or no session
-    bool hostNeedsTls = false;  // stls is on for this host's sake, not since the application wants it
+    bool ssl = false;   // TLS from the first byte
+    bool stls = false;  // TLS after the greeting, or no session
+    // What the application chose of these. AutoFix and servers change them, each for itself.
+    struct {
+        bool ssl = false, stls = false;
+    } own;
+    void forgetServer() {
+        ssl = own.ssl;
+        stls = own.stls;
+    }
     uint32_t idleTimeoutMs = 30000;
 
     XString username;

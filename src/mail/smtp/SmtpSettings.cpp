@@ -39,10 +39,9 @@ void SmtpSettings::autoFix(LogBase& log) {
             startTls = true;  // since TLS was asked for
         }
         ssl = false;
-        if (!startTls && isOneOf(host, ServiceHost::startTlsOn25)) startTls = hostNeedsTls = true;
+        if (!startTls && isOneOf(host, ServiceHost::startTlsOn25)) startTls = true;
     } else if (port == 587 && isOneOf(host, ServiceHost::startTlsOn587)) {
         if (ssl || !startTls) say("AutoFix: SMTP port 587 requires explicit SSL/TLS for this mail server.");
-        if (!ssl && !startTls) hostNeedsTls = true;
         ssl = false;
         startTls = true;
     }

@@ -11,7 +11,14 @@ struct SmtpSettings {
     bool ssl = false;                // TLS from the first byte
     bool startTls = false;           // TLS after the greeting, or no session
     bool startTlsIfPossible = true;  // TLS where the server offers it
-    bool hostNeedsTls = false;       // startTls is on for this host's sake, not since the application wants it
+    // What the application chose of these. AutoFix and servers change them, each for itself.
+    struct {
+        bool ssl = false, startTls = false;
+    } own;
+    void forgetServer() {
+        ssl = own.ssl;
+        startTls = own.startTls;
+    }
     uint32_t idleTimeoutMs = 30000;
     StringBuffer heloHostname;  // empty: this machine's name
 
