@@ -15,7 +15,7 @@ test('every class can be imported by its name', async () => {
   const quarvel = require('../..');
   const { default: whole, ...named } = await import('../../index.js');
   assert.equal(whole, quarvel);
-  for (const name of Object.keys(quarvel)) assert.equal(named[name], quarvel[name], name);
+  for (const name of Object.keys(quarvel)) assert.equal(named[name], quarvel[name], `${name} is not in the list of index.js`);
 });
 
 test('what shows an object shows no secrets', () => {

@@ -105,7 +105,7 @@ private:
         return createEncoded(Asn1::Class::universal, Tag::set, all);
     }
 
-    // jsonSwitchIsOn
+    // Whether the application has set this: 1 or true.
     bool isOn(TextView name) const {
         StringBuffer value;
         LogNull quiet;

@@ -37,7 +37,7 @@ std::string escaped(std::string_view name) {
 std::string unescaped(std::string_view text) {
     std::string out;
     for (size_t i = 0; i < text.size(); ++i) {
-        uint8_t byte;
+        uint8_t byte = 0;
         if (text[i] == '%' && i + 2 < text.size() &&
             std::from_chars(&text[i + 1], &text[i + 1] + 2, byte, 16).ptr == &text[i + 1] + 2) {
             out += char(byte);
