@@ -50,7 +50,8 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_AuthTls, &ClsFtp2::put_AuthTls>("AuthTls"),
     // Whether Connect asks the server what it can do. True at first.
     property<&ClsFtp2::get_AutoFeat, &ClsFtp2::put_AutoFeat>("AutoFeat"),
-    // Has Connect correct AuthTls and Ssl where they don't fit Port: 990 is for Ssl. True at first.
+    // Has Connect correct AuthTls and Ssl where they don't fit Port: 990 is for Ssl. Another host or port begins with
+    // what you have set. True at first.
     property<&ClsFtp2::get_AutoFix, &ClsFtp2::put_AutoFix>("AutoFix"),
     // Asks for sizes before transfers, so that PercentDone knows the whole. False at first.
     property<&ClsFtp2::get_AutoGetSizeForProgress, &ClsFtp2::put_AutoGetSizeForProgress>("AutoGetSizeForProgress"),
