@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -122,8 +123,10 @@ public:
     std::vector<JsonNote> jsonNotes() const { return m_jsonNotes.snapshot(); }
     // How many values were recorded at paths that begin and end so.
     size_t countLastJsonData(TextView pathBegins, TextView pathEnds = "") const;
-    void clearLastJsonData() {
-        m_jsonNotes.change([](auto& notes) { notes.clear(); });
+    void clearLastJsonData() { shortenLastJsonData(0); }
+    // Forgets what was recorded after the first so many values: for work that is tried in another way.
+    void shortenLastJsonData(size_t count) {
+        m_jsonNotes.change([&](auto& notes) { notes.resize(std::min(count, notes.size())); });
     }
     void takeJsonNotes(LogBase& other);
     Ref<ClsJsonObject> getLastJsonDataClone() const;

@@ -241,6 +241,17 @@ test('forgeries are found', () => {
   for (const received of [mail, mail.replace(/\r\n/g, '\n'), mail.replace(/Liebe(.*)\r/, 'Liebe$1')])
     assert.equal(load(Buffer.from(received, 'latin1')).Verify(), true);
   assert.equal(load(Buffer.from(wrap(good))).Verify(), true);
+  // Then, too, a broken signer beside a good one is not named.
+  fs.writeFileSync(at('content'), 'Content-Type: text/plain\n\nPay 1000\n');
+  const both = openssl('cms', '-sign', '-binary', '-in', 'content', '-signer', 'zoe.pem', '-inkey', 'zoe.key', '-signer', 'bob.pem', '-inkey', 'bob.key');
+  const shared = String(both).replace(/(base64\n[^]*?\n\n)([^-]+)/, (_, before, text) => {
+    const signature = Buffer.from(text, 'base64');
+    signature[signature.length - 9] ^= 1;
+    return `${before}${signature.toString('base64')}\n\n`;
+  }).replace(/\n/g, '\r\n');
+  const named = load(Buffer.from(shared));
+  assert.ok(named.Verify(), named.LastErrorText);
+  assert.equal(JSON.parse(named.LastJsonData().Emit()).pkcs7.verify.signerInfo.length, 1);
 
   // A signature deep inside vouches for its own part alone, and nobody says of himself that he was checked.
   for (const [inner, isGood] of [[mail, true], [forged['changed content'], false], [wrap(good), true]]) {

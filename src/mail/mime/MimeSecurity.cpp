@@ -125,7 +125,9 @@ private:
         // Anybody gets a time stamp for any text: its authority has not signed that.
         if (message.signedData()->contentTypeOid.equals(CmsOid::tstInfo))
             return fail(m_log, "A time stamp is no signature of a message.");
+        const size_t numRecorded = m_log.countLastJsonData("");
         auto verify = [&](std::string_view text) {
+            m_log.shortenLastJsonData(numRecorded);
             _qvMemoryDataSource source({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
             return message.verifyDetachedSignature(source, cades(), nullptr, m_log);
         };
