@@ -330,9 +330,10 @@ private:
         AccessorNameGetterCallback get = guarded<onGetter>;
         AccessorNameSetterCallback put = guarded<onSetter>;
         const bool isSecret = member.flags & secretValue || (member.put && member.params[0].secret);
+        const int attributes = (isSecret ? DontEnum : None) | (member.put ? None : ReadOnly);
         m_template->InstanceTemplate()->SetNativeDataProperty(internalized(m_isolate, member.name), get,
                                                               member.put ? put : nullptr, dataFor(member),
-                                                              isSecret ? DontEnum : None);
+                                                              PropertyAttribute(attributes));
     }
     void addMethod(const char* name, FunctionCallback callback, const Member& member) {
         auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);

@@ -55,6 +55,7 @@ test('wrong arguments are told', () => {
   assert.throws(() => probe.EchoBytes('abc', true), TypeError);
   assert.throws(() => text.Append(Symbol('x')), TypeError);
   assert.throws(() => text.Append.call(probe, 'x'), TypeError);
+  assert.throws(() => (text.Length = 9), { name: 'TypeError', message: /read only property 'Length'/ });
   assert.throws(() => probe.EchoText({ toString() { throw new RangeError('mine'); } }, true), /mine/);
 });
 
