@@ -30,8 +30,7 @@ static constexpr Member members[] = {
     method<&ClsScMinidriver::AcquireContext>("AcquireContext"),
     // An empty dirName is the root.
     method<&ClsScMinidriver::CardDeleteFile>("CardDeleteFile"),
-    // Takes the certificate with the same issuer and serial number off the card, and its key only when asked to. True
-    // also when the card does not have it.
+    // Takes this certificate off the card, and its key only when asked to. True also when the card does not have it.
     method<&ClsScMinidriver::DeleteCert>("DeleteCert"),
     // Lets the card go. Certificates that came from it sign no more.
     method<&ClsScMinidriver::DeleteContext>("DeleteContext"),

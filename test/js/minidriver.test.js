@@ -205,6 +205,10 @@ test('certificates are imported, found and deleted', () => {
   ok(card, card.FindCert('IssuerCN', `${x509('kex').serialNumber}:Ann kex`, cert) && card.FindCert('serial', x509('ec').serialNumber.toLowerCase(), cert));
   assert.deepEqual([cert.SubjectCN, card.FindCert('subjectCN', 'Bob', cert)], ['Ann ec', false]);
 
+  // Another issuer may have the same name, and have given the same number.
+  run('openssl', 'req', '-x509', '-key', at('rsa.key'), '-subj', '/O=Other/CN=Ann rsa', '-set_serial', '0x1A2B', '-out', at('other.pem'));
+  ok(card, cert.LoadPem(fs.readFileSync(at('other.pem'), 'utf8')) && card.DeleteCert(cert, true));
+  assert.deepEqual(list(''), ['Ann ec', 'Ann kex', 'Ann rsa']);
   // The other certificate of a container keeps its key.
   ok(card, card.DeleteCert(pfx('rsa'), false));
   assert.deepEqual(list(''), ['Ann ec', 'Ann kex']);

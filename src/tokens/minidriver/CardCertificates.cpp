@@ -211,11 +211,7 @@ bool CardContext::deleteCert(const Certificate& certificate, bool withKey, LogBa
     std::vector<std::string> files;
     if (!listFiles("mscp", files, log) || !readMap(log)) return false;
     const auto isSame = [&](const Certificate& other) {
-        XString a, b;
-        LogNull quiet;
-        certificate.getIssuerPart("CN", a, quiet);
-        other.getIssuerPart("CN", b, quiet);
-        return a.equalsX(b) && std::ranges::equal(certificate.x509()->serialNumber(), other.x509()->serialNumber());
+        return std::ranges::equal(certificate.x509()->der(), other.x509()->der());
     };
     bool found = false, success = true;
     for (int i = 0; i < m_map.count(); ++i) {
