@@ -63,7 +63,8 @@ static constexpr Member members[] = {
     // One text for each certificate, the part that certPart names: see FindCert.
     method<&ClsScMinidriver::ListCerts>("ListCerts"),
     // 0 for the right PIN. After a wrong one, the number of attempts that are left, or -3 where that is 0 or unknown.
-    // -1: the PIN is blocked; -2: the card was not asked, or failed. pinId is "user", "admin", or "3" to "7".
+    // -1: the PIN is blocked; -2: the card was not asked, or failed. pinId is "user", "admin", or "3" to "7", which
+    // GetCardProperties calls "role3" to "role7".
     method<&ClsScMinidriver::PinAuthenticate>("PinAuthenticate", succeedsUnlessNegative),
     // As PinAuthenticate, with the bytes of the PIN in hexadecimal.
     method<&ClsScMinidriver::PinAuthenticateHex>("PinAuthenticateHex", succeedsUnlessNegative),

@@ -168,8 +168,9 @@ test('PINs are tried, changed and forgotten', () => {
   assert.deepEqual([card.PinAuthenticate('user', '0000'), card.LastMethodSuccess], [2, true]);
   assert.match(card.LastErrorText, /Incorrect PIN\./);
   assert.doesNotMatch(card.LastErrorText, /0000/);
-  // What is no PIN costs no attempt.
+  // What is no PIN costs no attempt, nor does the PIN of another role.
   assert.deepEqual(['3132333', '3132zz34'].map((hex) => card.PinAuthenticateHex('user', hex)), [-2, -2]);
+  assert.deepEqual(['role3', '3', 'role8', '1234'].map((role) => card.PinAuthenticate(role, '0000')), [-2, -2, -2, -2]);
   assert.equal(card.PinAuthenticate('user', '0000'), 1);
   assert.deepEqual([card.PinAuthenticateHex('user', '31323334'), card.PinAuthenticate('Admin ', '1')], [0, -2]);
   assert.deepEqual([card.PinChange('', '1234', 'päss'), card.PinAuthenticate('', 'päss'), card.PinChange('', 'päss', '1234')], [0, 0, 0]);

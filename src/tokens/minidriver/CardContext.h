@@ -15,8 +15,8 @@ class ClsJsonObject;
 // A card in a reader through its minidriver, from the moment that it is acquired until it is closed. Certificates that
 // come from here hold it, and the last one who does closes it. Threads share it.
 //
-// PINs have names: "admin", "3" to "7", and anything else is the user's. Keys are for signatures where a text begins
-// with "s", else for the exchange of keys. Containers have the numbers 0 to 255.
+// PINs have names: "user", "admin", "role3" to "role7" or "3" to "7"; an empty one is the user's. Keys are for
+// signatures where a text begins with "s", else for the exchange of keys. Containers have the numbers 0 to 255.
 class CardContext final : public MinidriverSession {
 public:
     CardContext() = default;
@@ -155,8 +155,8 @@ private:
     std::atomic<bool> m_pinAuthenticated{false};
 };
 
-// 1 the user's, 2 the administrator's, 3 to 7
-uint32_t cardPinId(TextView name);
+// 1 the user's, 2 the administrator's, 3 to 7; 0 for another name, which the log tells
+uint32_t cardPinId(TextView name, LogBase& log);
 // "user", "admin", "role3" …
 std::string cardPinRole(uint32_t pinId);
 

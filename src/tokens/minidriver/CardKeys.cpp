@@ -110,10 +110,11 @@ bool CardContext::createContainer(int index, uint32_t flags, const NewKey& key, 
     log.LogDataUint32("dwKeySize", key.size);
     log.LogDataLong("containerIndex", index);
     const auto number = uint8_t(index);
-    const uint32_t result =
-        m_data.pfnCardCreateContainerEx
-            ? call(m_data.pfnCardCreateContainerEx, number, flags, key.spec, key.size, keyData, cardPinId(pinId))
-            : call(m_data.pfnCardCreateContainer, number, flags, key.spec, key.size, keyData);
+    const uint32_t pin = cardPinId(pinId, log);
+    if (!pin) return false;
+    const uint32_t result = m_data.pfnCardCreateContainerEx
+                                ? call(m_data.pfnCardCreateContainerEx, number, flags, key.spec, key.size, keyData, pin)
+                                : call(m_data.pfnCardCreateContainer, number, flags, key.spec, key.size, keyData);
     return !result || failed(result, log);
 }
 

@@ -20,12 +20,17 @@ bool isPinResult(uint32_t result) { return result == CARD_WRONG_PIN || result ==
 
 }  // namespace
 
-uint32_t cardPinId(TextView name) {
+uint32_t cardPinId(TextView name, LogBase& log) {
     StringBuffer word(name);
     word.trim();
-    if (word.containsNoCase("admin")) return adminPin;
-    const int number = word.intValue();
-    return number >= 3 && number <= 7 ? uint32_t(number) : userPin;
+    word.toLowerCase();
+    if (word.contains("admin")) return adminPin;
+    if (word.isEmpty() || word.contains("user") || word.equals("0") || word.equals("1")) return userPin;
+    for (uint32_t id = 3; id <= 7; ++id)
+        if (word.equals(cardPinRole(id)) || word.equals(std::to_string(id))) return id;
+    // Without the name: it may be a PIN that went to the wrong argument.
+    log.LogError("Cards have the PINs \"user\", \"admin\", and \"role3\" to \"role7\".");
+    return 0;
 }
 
 std::string cardPinRole(uint32_t pinId) {
@@ -33,9 +38,11 @@ std::string cardPinRole(uint32_t pinId) {
 }
 
 int CardContext::authenticate(uint32_t pinId, std::span<const uint8_t> pin, LogBase& log) {
+    if (!pinId) return pinNotAsked;
     LogContextExitor context(log, "pinAuthenticate");
     logCard(log);
     if (!m_data.pfnCardAuthenticateEx && !m_data.pfnCardAuthenticatePin) return (failWithoutContext(log), pinNotAsked);
+    if (!m_data.pfnCardAuthenticateEx && pinId > adminPin) return (fail(log, "No such PIN."), pinNotAsked);
     uint32_t attempts = 0;
     const auto size = uint32_t(pin.size());
     const uint32_t result =
@@ -51,7 +58,7 @@ int CardContext::authenticate(uint32_t pinId, std::span<const uint8_t> pin, LogB
 
 int CardContext::authenticatePin(TextView pinId, std::span<const uint8_t> pin, LogBase& log) {
     CritSecExitor lock(this);
-    return authenticate(cardPinId(pinId), pin, log);
+    return authenticate(cardPinId(pinId, log), pin, log);
 }
 
 int CardContext::changePin(TextView pinId, std::span<const uint8_t> pin, std::span<const uint8_t> newPin,
@@ -59,7 +66,8 @@ int CardContext::changePin(TextView pinId, std::span<const uint8_t> pin, std::sp
     CritSecExitor lock(this);
     if (!m_data.pfnCardChangeAuthenticatorEx) return (failWithoutContext(log), pinNotAsked);
     constexpr uint32_t change = 2;
-    const uint32_t id = cardPinId(pinId);
+    const uint32_t id = cardPinId(pinId, log);
+    if (!id) return pinNotAsked;
     uint32_t attempts = 0;
     const uint32_t result = call(m_data.pfnCardChangeAuthenticatorEx, change, id, pin.data(), uint32_t(pin.size()), id,
                                  newPin.data(), uint32_t(newPin.size()), 0u, &attempts);
@@ -72,7 +80,9 @@ int CardContext::changePin(TextView pinId, std::span<const uint8_t> pin, std::sp
 bool CardContext::deauthenticatePin(TextView pinId, LogBase& log) {
     CritSecExitor lock(this);
     if (!m_data.pfnCardDeauthenticateEx) return failWithoutContext(log);
-    const uint32_t result = call(m_data.pfnCardDeauthenticateEx, 1u << cardPinId(pinId), 0u);
+    const uint32_t id = cardPinId(pinId, log);
+    if (!id) return false;
+    const uint32_t result = call(m_data.pfnCardDeauthenticateEx, 1u << id, 0u);
     if (result) return failed(result, log);
     m_pinAuthenticated = false;
     return true;
@@ -103,7 +113,7 @@ bool CardContext::multiPinAuthenticate(const XString& pins, LogBase& log) {
         json->NameAt(i, role);
         json->memberValueText(i, pin.getUtf8SbRw());
         log.LogDataX("role", role);
-        if (authenticate(cardPinId(role), bytes(pin), log) != 0)
+        if (authenticate(cardPinId(role, log), bytes(pin), log) != 0)
             return fail(log, "PIN authentication failed for the role.");
         log.LogInfo("PIN authentication succeeded for the role.");
     }
