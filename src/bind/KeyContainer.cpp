@@ -25,7 +25,8 @@ static constexpr Member members[] = {
     method<&ClsKeyContainer::GetKeys>("GetKeys"),
     // Replaces the JSON by { cng: [names], legacy: [names] }. Keys are imported to the first kind alone.
     method<&ClsKeyContainer::GetStorageProviders>("GetStorageProviders"),
-    // RSA and EC keys. The name may be any text; one that is taken is refused unless allowOverwrite is set.
+    // RSA and EC keys. The name may be any text without a zero byte; one that is taken is refused unless allowOverwrite
+    // is set.
     method<&ClsKeyContainer::ImportKey>("ImportKey"),
 };
 

@@ -62,7 +62,7 @@ test('keys of any name are kept, for their user alone', async () => {
   fails(keys, keys.GetKeys(storage.toLowerCase(), json), 'Storage provider does not exist.');
   assert.deepEqual([json.Emit(), list(storage)], ['{}', []]);
 
-  const names = ['../x', 'Zoë 100%\n', 'EC'];
+  const names = ['../x', 'Zoë 100%\n-----BEGIN ', 'EC'];
   for (const [i, from] of ['server', 'client', 'server-ec'].entries())
     ok(keys, keys.ImportKey(names[i], storage, false, true, keyOf(from)));
   for (const [i, from] of ['server', 'client', 'server-ec'].entries()) {
@@ -73,10 +73,11 @@ test('keys of any name are kept, for their user alone', async () => {
     assert.ok(crypto.createPrivateKey(execFileSync('openssl', ['pkey', '-in', file], { env })).equals(crypto.createPrivateKey(read(`${from}.key`))));
   }
   assert.deepEqual([fs.statSync(keyFolder).mode & 0o777, fs.readdirSync(keyFolder).length], [0o700, 3]);
+  execFileSync('mkfifo', [path.join(keyFolder, 'nobody writes')], { env });
   assert.deepEqual(list(storage).map(({ name, algId, machineKey }) => [name, algId, machineKey]),
-    [['../x', 'RSA', false], ['EC', 'ECDSA_P256', false], ['Zoë 100%\n', 'RSA', false]]);
-  assert.deepEqual(list(enhanced).map(({ name, provType }) => [name, provType]), [['../x', 'PROV_RSA_FULL'], ['Zoë 100%\n', 'PROV_RSA_FULL']]);
-  assert.deepEqual([new Csp().NumKeyContainers, new Csp().NthKeyContainerName(1)], [2, 'Zoë 100%\n']);
+    [['../x', 'RSA', false], ['EC', 'ECDSA_P256', false], ['Zoë 100%\n-----BEGIN ', 'RSA', false]]);
+  assert.deepEqual(list(enhanced).map(({ name, provType }) => [name, provType]), [['../x', 'PROV_RSA_FULL'], ['Zoë 100%\n-----BEGIN ', 'PROV_RSA_FULL']]);
+  assert.deepEqual([new Csp().NumKeyContainers, new Csp().NthKeyContainerName(1)], [2, 'Zoë 100%\n-----BEGIN ']);
   ok(keys, keys.ExportKey('../x', withAes, true, out));
   assert.ok(same(out, 'server'));
 
@@ -88,6 +89,8 @@ test('keys of any name are kept, for their user alone', async () => {
   fails(keys, keys.ExportKey('EC', enhanced, true, out), 'This key is not exportable.');
   fails(keys, keys.ExportKey('none', storage, true, out), '0x80090016');
   fails(keys, keys.ImportKey('a', enhanced, true, true, keyOf('server')), 'does not support Microsoft CNG');
+  fails(keys, keys.ImportKey('EC\0', storage, true, true, keyOf('server')), 'zero byte');
+  fails(keys, keys.ExportKey('../x\0', storage, true, out), 'zero byte');
   assert.equal(keys.DeleteKey('EC', storage), false);
 
   // Also when several processes come at once.

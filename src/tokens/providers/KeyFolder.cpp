@@ -56,18 +56,30 @@ std::string_view valueOf(std::string_view header, std::string_view line) {
     return value.substr(0, value.find_first_of("\r\n"));
 }
 
-bool readFile(const platform::Path& path, KeptKey& out) {
+bool failWith(uint32_t status) { return (platform::setLastError(status), false); }
+
+bool readText(const platform::Path& path, SecretBytes& out) {
     platform::File file;
     platform::FileStatus status;
     constexpr uint64_t largest = 1 << 20;
-    if (!file.open(path, {.read = true}) || !file.getStatus(status)) return false;
-    SecretBytes text;
-    for (size_t count = 1; count && text.getSize() < largest; text.addToSize(count))
-        if (!file.read(text.getAppendPtr(4096), 4096, count)) return false;
+    if (!platform::getStatus(path, status)) return false;
+    // A FIFO would wait for its writer.
+    if (!status.isRegular() || status.size > largest) return failWith(KeyStatus::badKey);
+    if (!file.open(path, {.read = true})) return false;
+    for (size_t count = 1; count && out.getSize() < largest; out.addToSize(count))
+        if (!file.read(out.getAppendPtr(4096), 4096, count)) return false;
+    return true;
+}
+
+bool readFile(const platform::Path& path, KeptKey& out) {
+    SecretBytes content;
+    if (!readText(path, content)) return false;
+    const std::string_view text = content.text();
+    const size_t key = text.find("\n-----BEGIN ");  // a name may have that, too, but no line end
     LogNull log;
-    PemCoder pem(text.text());
-    if (!pem.next(log) || !pem.label.equals(label)) return (platform::setLastError(KeyStatus::badKey), false);
-    const std::string_view header = pem.before.view(), policy = valueOf(header, policyLine);
+    PemCoder pem(text.substr(key == text.npos ? 0 : key));
+    if (!pem.next(log) || !pem.label.equals(label)) return failWith(KeyStatus::badKey);
+    const std::string_view header = text.substr(0, key), policy = valueOf(header, policyLine);
     out.name.setFromUtf8(unescaped(valueOf(header, nameLine)));
     out.algorithm = valueOf(header, algorithmLine);
     out.exportPolicy = 0;

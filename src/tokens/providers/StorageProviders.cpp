@@ -37,6 +37,12 @@ uint32_t flagsOf(const KeyPlace& place) {
     return (place.machineKeyset ? uint32_t(KeyFlag::machineKey) : 0) | (place.silent ? uint32_t(KeyFlag::silent) : 0);
 }
 
+// The provider would read the name up to a zero byte, and take another key.
+bool isWhole(const XString& keyName, LogBase& log) {
+    return keyName.view().find('\0') == std::string_view::npos ||
+           fail(log, "A key's name cannot have a zero byte in it.");
+}
+
 uint32_t sizeWithZero(const XString& text) { return uint32_t(text.getSizeUtf16() + sizeof(char16_t)); }
 
 // Whether the key's policy lets it go.
@@ -146,7 +152,7 @@ bool cng_exportPrivateKey(const KeyPlace& place, const XString& password, DataBu
     out.clear();
     logPlace(place, log);
     NcryptApi& api = NcryptApi::ofProcess();
-    if (!api.load(log)) return false;
+    if (!isWhole(place.keyName, log) || !api.load(log)) return false;
     KeyStorageHandle provider(api), key(api);
     const auto failAt = [&](KeyExportFailure::Stage stage) { return (failure.stage = stage, false); };
     if (!openProvider(place.provider, provider, failure.status, log)) return failAt(KeyExportFailure::openingProvider);
@@ -210,7 +216,7 @@ bool cng_importPrivateKey(const KeyPlace& place, bool allowOverwrite, bool allow
     LogContextExitor context(log, "cng_importPrivateKey");
     logPlace(place, log);
     NcryptApi& api = NcryptApi::ofProcess();
-    if (!api.load(log)) return false;
+    if (!isWhole(place.keyName, log) || !api.load(log)) return false;
     KeyStorageHandle provider(api), key(api);
     uint32_t status;
     if (!openProvider(place.provider, provider, status, log)) return false;
