@@ -219,6 +219,12 @@ test('a PFX gives its keys and certificates to the system', () => {
   ok(cert, cert.LoadPem(read('client.pem') + read('client.key') + read('root.pem')) && pfx.AddCert(cert, true));
   fails(pfx, pfx.ImportToWindows(false, false, true, false, false, 'MY', 'CA', 'ROOT', ''), 'The machine has no certificate store');
   assert.equal(fs.existsSync(keyFolder), false);
+  // A certificate that finds no place takes its key along.
+  const place = path.join(folder, 'quarvel/certificates.pem');
+  fs.mkdirSync(place, { recursive: true });
+  fails(pfx, pfx.ImportToWindows(false, false, false, false, false, 'MY', 'CA', 'ROOT', ''), 'Failed to open Windows certificate store');
+  assert.deepEqual(fs.readdirSync(keyFolder), []);
+  fs.rmdirSync(place);
   ok(pfx, pfx.ImportToWindows(false, false, false, false, false, 'My', 'CA', '../ROOT', ''));
   const told = JSON.parse(pfx.LastJsonData().Emit());
   assert.deepEqual(told.cert.map(({ type, storeName, imported }) => [type, storeName, imported]), [['leaf', 'My', true], ['root', '../ROOT', true]]);
@@ -233,4 +239,18 @@ test('a PFX gives its keys and certificates to the system', () => {
   assert.ok(crypto.verify('sha256', Buffer.from('a'), publicKey('client'), rsa.SignString('a', 'sha256')));
   ok(pfx, pfx.ImportToWindows(true, false, false, true, false, 'none', '', 'NOTHING', ''));
   assert.equal(JSON.parse(pfx.LastJsonData().Emit()).cert.some(({ imported }) => imported), false);
+
+  // Two keys with one name, as for signing and decrypting, are both kept.
+  const two = new Pfx(), out = new PrivateKey();
+  for (const [i, name] of ['client', 'server'].entries()) {
+    ok(cert, cert.LoadPem(read(`${name}.pem`) + read(`${name}.key`)));
+    ok(two, two.AddCert(cert, false) && two.SetSafeBagAttr(true, i, 'friendlyName', 'Ann', ''));
+  }
+  ok(two, two.ImportToWindows(true, false, false, true, true, '', '', '', ''));
+  const [first, second] = JSON.parse(two.LastJsonData().Emit()).key;
+  assert.equal(first.name, 'Ann');
+  for (const [{ name }, from] of [[first, 'client'], [second, 'server']]) {
+    ok(keys, keys.ExportKey(name, storage, true, out));
+    assert.ok(same(out, from));
+  }
 });

@@ -154,6 +154,8 @@ bool KeyFolder::load(TextView name, KeptKey& out) const {
     return false;
 }
 
+bool KeyFolder::remove(TextView name) const { return platform::removeFile(platform::Path::exactly(pathOf(name))); }
+
 std::vector<KeptKey> KeyFolder::all() const {
     std::vector<KeptKey> keys;
     platform::Directory folder;

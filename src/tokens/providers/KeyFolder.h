@@ -31,6 +31,7 @@ public:
     // RSA and EC keys. Without overwrite a name that is taken is refused, also when two come at once.
     [[nodiscard]] bool store(const KeptKey& key, bool overwrite) const;
     [[nodiscard]] bool load(TextView name, KeptKey& out) const;
+    [[nodiscard]] bool remove(TextView name) const;
     // In the order of their names. What is no key file is passed over; a folder that is missing has no keys.
     std::vector<KeptKey> all() const;
 
