@@ -68,7 +68,7 @@ const add = (declaration, comment) => {
 
 // The flags are those of src/core/Member.h.
 function addClass(name, flags, comment) {
-  const base = flags & 2 ? 'Outcome' : flags & 1 ? 'Listening' : 'Logged';
+  const base = flags & 1 ? 'Listening' : flags & 2 ? 'Outcome' : 'Logged';
   lines.push('', ...(comment ? [`/** ${comment.replaceAll('\n', '\n * ')} */`] : []), `export class ${name} extends ${base} {`);
   if (flags & 16) add(`Run(done?: (task: ${name}) => void): boolean`, 'Works in the background and then calls done; without it, works at once.');
   if (flags & 4) add('LoadTaskCaller(task: Task): boolean', 'From now on this is the object whose method the task ran.');

@@ -5,16 +5,20 @@ const assert = require('node:assert');
 const { spawnSync } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
+const quarvel = require('../..');
 
 const root = path.join(__dirname, '../..');
 const declarations = path.join(root, 'build/quarvel.d.ts');
 
-test('the examples fit what editors are told of the members', { skip: !fs.existsSync(declarations) }, (t) => {
+test('editors are told of all members, and the examples fit that', { skip: !fs.existsSync(declarations) }, (t) => {
   const folder = fs.mkdtempSync(path.join(root, 'build/examples-'));
   t.after(() => fs.rmSync(folder, { recursive: true }));
   for (const page of fs.readdirSync(path.join(root, 'docs')))
     for (const [, title, code] of fs.readFileSync(path.join(root, 'docs', page), 'utf8').matchAll(/^## (.*)\n\n```js\n([^]*?)```/gm))
       fs.writeFileSync(path.join(folder, `${title}.js`), code);
+  const members = (Class) => [...Object.getOwnPropertyNames(new Class()), ...Object.keys(Class.prototype)].map((name) => `${name}: 0`);
+  fs.writeFileSync(path.join(folder, 'members.js'), Object.values(quarvel).map((Class) =>
+    `/** @type {Record<keyof import('quarvel').${Class.name}, 0>} */\nexports.${Class.name} = { ${members(Class)} };\n`).join(''));
   fs.writeFileSync(path.join(folder, 'net.d.ts'), "import 'net';\ndeclare module 'net' { interface Server { address(): { port: number } } }\n");
   fs.writeFileSync(path.join(folder, 'tsconfig.json'), JSON.stringify({
     compilerOptions: { checkJs: true, noEmit: true, strict: false, module: 'commonjs', moduleDetection: 'force', target: 'es2022', types: ['node'], paths: { quarvel: [declarations] } },
