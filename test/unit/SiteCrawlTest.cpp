@@ -128,6 +128,15 @@ TEST_F(Crawl, KnowsThePagesItWasGiven) {
     EXPECT_EQ(urls(SiteCrawl::unspidered), "http://example.com/a http://example.com/b ");
 }
 
+TEST_F(Crawl, StaysAtThePortOfTheSite) {
+    pages["https://example.com:8443/robots.txt"] = "Disallow: /secret";
+    pages["https://example.com:8443/"] = link("/secret") + link("/a");
+    crawl.initialize("example.com");
+    EXPECT_TRUE(crawl.addUnspidered("https://example.com:8443/") && crawl.crawlNext(*this, log));
+    EXPECT_TRUE(crawl.addUnspidered("/b"));
+    EXPECT_EQ(urls(SiteCrawl::unspidered), "https://example.com:8443/a https://example.com:8443/b ");
+}
+
 TEST_F(Crawl, LosesNothingToAnAbort) {
     pages["http://example.com/robots.txt"] = "Disallow: /secret";
     pages["http://example.com/"] = link("/secret") + link("/open");

@@ -213,12 +213,20 @@ bool SiteCrawl::State::isOutside(TextView url) const {
     return isFullUrl(url) && !(QuarvelUrl::getHostFromUrl(url, host) && hostIsInside(host));
 }
 
+StringBuffer SiteCrawl::State::urlOf(TextView path) const {
+    StringBuffer page(firstPage), url;
+    if (page.isEmpty()) page.append3("http://", domain, "/");
+    QuarvelUrl::joinUrl(page, path, url);
+    return url;
+}
+
 bool SiteCrawl::State::addUnspidered(TextView url) {
     StringBuffer host;
     QuarvelUrl::getHostFromUrl(url, host);
     host.trim();
     if (domain.isEmpty()) domain.setStringSb(host);
     if (!host.isEmpty() && !hostIsInside(host)) return false;
+    if (firstPage.isEmpty() && host.equalsNoCase(domain)) firstPage.setString(url);
     lists[unspidered].emplace_back(url);
     visited.insert(url);
     if (StringBuffer asLinked; QuarvelUrl::normalizeUrl(url, asLinked)) visited.insert(asLinked.view());
@@ -242,13 +250,9 @@ void SiteCrawl::initialize(TextView site) {
 
 bool SiteCrawl::addUnspidered(TextView url) {
     return m_state.change([&](State& state) {
-        StringBuffer full(url), normalized;
-        if (url.view().starts_with('/') && !state.domain.isEmpty()) {
-            StringBuffer site("http://");
-            site.append2(state.domain, "/");
-            QuarvelUrl::joinUrl(site, url, full);
-        }
-        QuarvelUrl::normalizeUrl(full, normalized);
+        const bool isPath = url.view().starts_with('/') && !state.domain.isEmpty();
+        StringBuffer normalized;
+        QuarvelUrl::normalizeUrl(isPath ? state.urlOf(url) : StringBuffer(url), normalized);
         return state.addUnspidered(normalized);
     });
 }
@@ -256,11 +260,11 @@ bool SiteCrawl::addUnspidered(TextView url) {
 // Steps
 
 bool SiteCrawl::fetchRobotsTxt(PageSource& source, XString& out, LogBase& log) {
-    StringBuffer url("http://");
+    StringBuffer url;
     uint32_t number = 0;
     const bool isCached = m_state.change([&](State& state) {
         number = state.number;
-        url.append2(state.domain, "/robots.txt");
+        url = state.urlOf("/robots.txt");
         out = state.robots;
         return state.domain.isEmpty() || std::exchange(state.robotsFetched, true);
     });

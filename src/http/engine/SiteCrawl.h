@@ -70,6 +70,7 @@ private:
     struct State {
         uint32_t number = 0;  // of the crawl: a page that comes after its end counts for nothing
         StringBuffer domain;
+        StringBuffer firstPage;  // of the domain itself: it tells the scheme and the port
         std::deque<StringBuffer> lists[listCount];
         TextTable visited;
         bool robotsFetched = false;
@@ -78,6 +79,7 @@ private:
 
         bool isOutside(TextView url) const;
         bool hostIsInside(TextView host) const;
+        StringBuffer urlOf(TextView path) const;
         bool hasVisited(TextView url) const { return visited.find(url) != TextTable::none; }
         bool addUnspidered(TextView url);
     };
