@@ -126,6 +126,8 @@ test('Scp makes one tree follow another', async (t) => {
   assert.deepEqual([fetch(3), fetch(5)], [[], []]);
   scp.SyncMustMatch = '*.TXT';
   assert.deepEqual(fetch(0), ['a.txt']);
+  check(scp.SyncTreeDownload(`${home}/a.txt`, `${here}/a/new one`, 0, true));
+  same(`${home}/a.txt`, `${here}/a/new one/a.txt`);
 
   // What breaks off has to be sent again.
   scp.SyncMustMatch = '';

@@ -146,6 +146,7 @@ private:
             cost->bytes += info.size;
             return m_talk.refuse();
         }
+        if (isRoot && !ensureFileUtf8(local, m_log)) return refuseAll("Failed to create local directory.");
         if (!m_talk.accept()) return false;
         const ScpTalk::Heard heard = receiveScpFile(m_talk, info, local, m_log);
         if (heard == ScpTalk::Heard::failed) {
