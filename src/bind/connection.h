@@ -66,7 +66,8 @@ inline constexpr Member tlsPeerMembers[] = {
     property<&_clsTls::get_TlsCipherSuite>("TlsCipherSuite"),
     // Of the last connection: "TLS 1.3".
     property<&_clsTls::get_TlsVersion>("TlsVersion"),
-    // A certificate with its key, to show to servers that ask for one. Authorities that come with it are not trusted.
+    // A certificate with its key, to show to servers that ask for one; TLS 1.2 is the highest version then. Authorities
+    // that come with it are not trusted.
     method<&_clsTls::SetSslClientCert>("SetSslClientCert"),
     // As SetSslClientCert, from PEM text or the path of a file.
     method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
