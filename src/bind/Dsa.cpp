@@ -17,7 +17,7 @@ static constexpr Member members[] = {
     property<&ClsDsa::get_HexP>("HexP"),
     property<&ClsDsa::get_HexQ>("HexQ"),
     // The private number, "00" when the key is a public one.
-    property<&ClsDsa::get_HexX>("HexX"),
+    secret(property<&ClsDsa::get_HexX>("HexX")),
     property<&ClsDsa::get_HexY>("HexY"),
     method<&ClsDsa::FromDer>("FromDer"),
     method<&ClsDsa::FromDerFile>("FromDerFile"),

@@ -78,14 +78,14 @@ static constexpr Member own[] = {
     // Of the last answer, as in "text/html; charset=utf-8". Empty: it named none.
     property<&ClsHttp::get_LastContentType>("LastContentType"),
     // The header of the last request, as it went out, with its secrets.
-    property<&ClsHttp::get_LastHeader>("LastHeader"),
+    secret(property<&ClsHttp::get_LastHeader>("LastHeader")),
     // The day on which what the last answer brought was modified, as in "2021-09-02". Empty when the server doesn't
     // say.
     property<&ClsHttp::get_LastModDate>("LastModDate"),
     // What a server answered in words, above all when QuickGetStr or PostBinary and their like have failed: then the
     // reason stands here. Empty after methods that give an HttpResponse, which has it, and after downloads.
     property<&ClsHttp::get_LastResponseBody>("LastResponseBody"),
-    property<&ClsHttp::get_LastResponseHeader>("LastResponseHeader"),
+    secret(property<&ClsHttp::get_LastResponseHeader>("LastResponseHeader")),
     // As in 200 or 404. 0: there was no answer.
     property<&ClsHttp::get_LastStatus>("LastStatus"),
     // The words behind the status, as in "Not Found".

@@ -17,7 +17,7 @@ static constexpr Member members[] = {
     // without files is "application/x-www-form-urlencoded".
     property<&ClsHttpRequest::get_ContentType, &ClsHttpRequest::put_ContentType>("ContentType"),
     // The header fields as text. Setting it replaces them all.
-    property<&ClsHttpRequest::get_EntireHeader, &ClsHttpRequest::put_EntireHeader>("EntireHeader"),
+    secret(property<&ClsHttpRequest::get_EntireHeader, &ClsHttpRequest::put_EntireHeader>("EntireHeader")),
     // "GET" at first, which sends no body: parameters go into the URL, and files don't go at all.
     property<&ClsHttpRequest::get_HttpVerb, &ClsHttpRequest::put_HttpVerb>("HttpVerb"),
     // "1.1" at first.

@@ -25,9 +25,9 @@ static constexpr Member members[] = {
     // Where the answer came from after redirects, or where one leads that was not followed. Empty: there was none.
     property<&ClsHttpResponse::get_FinalRedirectUrl>("FinalRedirectUrl"),
     // Header and body together.
-    property<&ClsHttpResponse::get_FullMime>("FullMime"),
+    secret(property<&ClsHttpResponse::get_FullMime>("FullMime")),
     // The fields, without the status line.
-    property<&ClsHttpResponse::get_Header>("Header"),
+    secret(property<&ClsHttpResponse::get_Header>("Header")),
     // Those that this answer sets.
     property<&ClsHttpResponse::get_NumCookies>("NumCookies"),
     property<&ClsHttpResponse::get_NumHeaderFields>("NumHeaderFields"),

@@ -10,16 +10,16 @@ namespace quarvel {
 // and send AuthorizationHeader.
 static constexpr Member members[] = {
     // What Generate has made: the value of the field "Authorization".
-    property<&ClsOAuth1::get_AuthorizationHeader>("AuthorizationHeader"),
+    secret(property<&ClsOAuth1::get_AuthorizationHeader>("AuthorizationHeader")),
     // What was signed, for a look when a server disagrees.
-    property<&ClsOAuth1::get_BaseString>("BaseString"),
+    secret(property<&ClsOAuth1::get_BaseString>("BaseString")),
     property<&ClsOAuth1::get_ConsumerKey, &ClsOAuth1::put_ConsumerKey>("ConsumerKey"),
     property<&ClsOAuth1::get_ConsumerSecret, &ClsOAuth1::put_ConsumerSecret>("ConsumerSecret"),
     // Signature, percent-encoded.
     property<&ClsOAuth1::get_EncodedSignature>("EncodedSignature"),
     // What Generate has made, for who sends no header: the URL with all parameters but the signature. Put
     // "&oauth_signature=" and EncodedSignature behind it.
-    property<&ClsOAuth1::get_GeneratedUrl>("GeneratedUrl"),
+    secret(property<&ClsOAuth1::get_GeneratedUrl>("GeneratedUrl")),
     // What was signed with.
     secret(property<&ClsOAuth1::get_HmacKey>("HmacKey")),
     // A text that no other request has had. GenNonce makes one.
@@ -31,7 +31,7 @@ static constexpr Member members[] = {
     // "1.0" at first.
     property<&ClsOAuth1::get_OauthVersion, &ClsOAuth1::put_OauthVersion>("OauthVersion"),
     // The parameters as they were signed.
-    property<&ClsOAuth1::get_QueryString>("QueryString"),
+    secret(property<&ClsOAuth1::get_QueryString>("QueryString")),
     property<&ClsOAuth1::get_Realm, &ClsOAuth1::put_Realm>("Realm"),
     property<&ClsOAuth1::get_Signature>("Signature"),
     // "HMAC-SHA1" at first, "HMAC-SHA256", "RSA-SHA1" or "RSA-SHA2", the last two after SetRsaKey.

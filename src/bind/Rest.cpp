@@ -27,7 +27,7 @@ static constexpr Member members[] = {
     // Has no effect.
     property<&ClsRest::get_AllowHeaderQB, &ClsRest::put_AllowHeaderQB>("AllowHeaderQB"),
     // The field of that name, whole: "Bearer …".
-    property<&ClsRest::get_Authorization, &ClsRest::put_Authorization>("Authorization"),
+    secret(property<&ClsRest::get_Authorization, &ClsRest::put_Authorization>("Authorization")),
     // True sends nothing, needs no connection, and pretends an empty answer with status 201. GetLastDebugRequest has
     // what would have gone out.
     property<&ClsRest::get_DebugMode, &ClsRest::put_DebugMode>("DebugMode"),
@@ -37,7 +37,7 @@ static constexpr Member members[] = {
     // How long the server may be silent. 30,000 at first; 0: for hours.
     property<&ClsRest::get_IdleTimeoutMs, &ClsRest::put_IdleTimeoutMs>("IdleTimeoutMs"),
     // As it went out, with its secrets.
-    property<&ClsRest::get_LastRequestHeader>("LastRequestHeader"),
+    secret(property<&ClsRest::get_LastRequestHeader>("LastRequestHeader")),
     property<&ClsRest::get_LastRequestStartLine>("LastRequestStartLine"),
     property<&ClsRest::get_NumResponseHeaders>("NumResponseHeaders"),
     // Which part of a multipart request AddHeader and the methods that begin with SetMultipartBody speak to: "1" is the
@@ -46,7 +46,7 @@ static constexpr Member members[] = {
     // True lets PercentDone follow the sending in place of the answer.
     property<&ClsRest::get_PercentDoneOnSend, &ClsRest::put_PercentDoneOnSend>("PercentDoneOnSend"),
     // The fields, without the status line.
-    property<&ClsRest::get_ResponseHeader>("ResponseHeader"),
+    secret(property<&ClsRest::get_ResponseHeader>("ResponseHeader")),
     // Of the last answer, as in 200 or 404. 0: there was none yet. -1: there was none to the last request.
     property<&ClsRest::get_ResponseStatusCode>("ResponseStatusCode"),
     // As in "Not Found".

@@ -110,7 +110,7 @@ static constexpr Member own[] = {
     // The most bytes that are handed to the system at once; 65,535 at first.
     selected<&ClsSocket::get_SendPacketSize, &ClsSocket::put_SendPacketSize>("SendPacketSize"),
     // See KeepSessionLog.
-    selected<&ClsSocket::get_SessionLog>("SessionLog"),
+    secret(selected<&ClsSocket::get_SessionLog>("SessionLog")),
     // How SessionLog shows bytes: "esc", as at first, "hex", "base64" or others.
     selected<&ClsSocket::get_SessionLogEncoding, &ClsSocket::put_SessionLogEncoding>("SessionLogEncoding"),
     // True, as at first, listens at a port at once, though connections from before are not quite over there.

@@ -40,7 +40,7 @@ static constexpr Member own[] = {
     // Of the last upload, also when it has failed.
     property<&ClsUpload::get_ResponseBody>("ResponseBody"),
     property<&ClsUpload::get_ResponseBodyStr>("ResponseBodyStr"),
-    property<&ClsUpload::get_ResponseHeader>("ResponseHeader"),
+    secret(property<&ClsUpload::get_ResponseHeader>("ResponseHeader")),
     // 0: there was no answer.
     property<&ClsUpload::get_ResponseStatus>("ResponseStatus"),
     // Speaks TLS.

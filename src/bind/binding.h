@@ -258,7 +258,8 @@ constexpr Member property(const char* name) {
     return member;
 }
 
-// A token or key that the class has as a plain text. (Texts that are XBurnAfterUsing are secrets anyway.)
+// A token or key that the class has as a plain text, or a text that may hold one, such as a header. (Texts that are
+// XBurnAfterUsing are secrets anyway.)
 constexpr Member secret(Member property) {
     property.flags |= secretValue;
     return property;

@@ -29,3 +29,34 @@ test('what shows an object shows no secrets', () => {
     assert.match(inspect(object), /LastMethodSuccess/);
   }
 });
+
+test('nor does it after a request with a login, a token or a cookie', async (t) => {
+  const { Http, HttpRequest, HttpResponse, OAuth1, Rest, Socket, Upload } = require('../..');
+  const { inspect } = require('node:util');
+  const server = require('node:http').createServer((request, response) => response.setHeader('Set-Cookie', 'id=sesame').end());
+  await new Promise((done) => server.listen(0, '127.0.0.1', done));
+  t.after(() => (server.closeAllConnections(), server.close()));
+  const { port } = server.address();
+  const run = (task) => new Promise((done) => task.Run(done));
+
+  const http = Object.assign(new Http(), { AuthToken: 'sesame' }), request = new HttpRequest(), response = new HttpResponse();
+  request.AddHeader('X-Api-Key', 'sesame');
+  response.LoadTaskResult(await run(http.SynchronousRequestAsync('127.0.0.1', port, false, request)));
+  const rest = Object.assign(new Rest(), { Authorization: 'Bearer sesame' });
+  await run(rest.ConnectAsync('127.0.0.1', port, false, false));
+  await run(rest.FullRequestNoBodyAsync('GET', '/'));
+  const upload = Object.assign(new Upload(), { Hostname: '127.0.0.1', Port: port });
+  await run(upload.BlockingUploadAsync());
+  const oauth = Object.assign(new OAuth1(), { OauthUrl: 'http://a.test/', ConsumerKey: 'a', ConsumerSecret: 'b', Token: 'sesame', TokenSecret: 'c' });
+  oauth.Generate();
+  const socket = Object.assign(new Socket(), { KeepSessionLog: true });
+  await run(socket.ConnectAsync('127.0.0.1', port, false, 5000));
+  await run(socket.SendStringAsync('Cookie: sesame'));
+
+  const shown = { LastHeader: http, LastResponseHeader: http, EntireHeader: request, Header: response, FullMime: response, LastRequestHeader: rest,
+    ResponseHeader: rest, AuthorizationHeader: oauth, SessionLog: socket };
+  for (const [name, object] of [...Object.entries(shown), ['ResponseHeader', upload]]) {
+    assert.match(object[name], /sesame/, name);
+    assert.doesNotMatch(inspect(object) + JSON.stringify(object), /sesame/, name);
+  }
+});
