@@ -6,7 +6,19 @@ const { isMainThread } = require('node:worker_threads');
 
 const file = path.join(__dirname, process.env.QUARVEL_BUILD || 'build', 'quarvel.node');
 if (!existsSync(file)) throw new Error(`${file} is not there yet: run "npm start" in ${__dirname} to build it.`);
-const quarvel = require(file);
+const quarvel = load();
+
+// The host itself would advise "npm rebuild", which does nothing here.
+function load() {
+  try {
+    return require(file);
+  } catch (error) {
+    const [, builtFor] = /NODE_MODULE_VERSION (\d+)/.exec(error.message) ?? [];
+    if (!builtFor) throw error;
+    const release = { 115: 20, 127: 22, 137: 24, 147: 26 }[builtFor] ?? 'of another version';
+    throw new Error(`${file} was built for Node.js ${release}, and this is ${process.version}: run "npm run build" where the sources are.`);
+  }
+}
 
 // The host runs every queued task before it lets a process go: tell them to stop.
 if (isMainThread) process.on('exit', quarvel[Symbol.for('quarvel.stopTasks')]);

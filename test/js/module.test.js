@@ -2,13 +2,25 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { execFileSync } = require('node:child_process');
+const { execFileSync, spawnSync } = require('node:child_process');
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 
 test('nothing is missing in the module', () => {
   // The linker leaves open what the host shall provide: a function that nobody wrote would fail at its first call.
   const code = `console.log(Object.keys(require(${JSON.stringify(require.resolve('../..'))})).join())`;
   const env = { ...process.env, LD_BIND_NOW: '1', ASAN_OPTIONS: 'detect_leaks=0' };
   assert.match(String(execFileSync(process.execPath, ['-e', code], { env })), /StringBuilder/);
+});
+
+test('a module for another Node.js says for which', (t) => {
+  const root = path.join(__dirname, '../..'), folder = fs.mkdtempSync(path.join(os.tmpdir(), 'module-'));
+  t.after(() => fs.rmSync(folder, { recursive: true }));
+  fs.mkdirSync(path.join(folder, 'quarvel.node'));  // stands for one that the host refuses
+  fs.writeFileSync(path.join(folder, 'quarvel.node/index.js'), 'throw new Error("compiled using NODE_MODULE_VERSION 137. Please try npm rebuild");');
+  const { stderr } = spawnSync(process.execPath, [root], { env: { ...process.env, QUARVEL_BUILD: path.relative(root, folder) }, encoding: 'utf8' });
+  assert.match(stderr, /was built for Node\.js 24, and this is v/);
 });
 
 test('every class can be imported by its name', async () => {
