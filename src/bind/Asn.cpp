@@ -7,7 +7,7 @@ namespace quarvel {
 // ASN.1, the form that keys and certificates have inside, as XML to read and change: LoadEncoded, AsnToXml, LoadXml,
 // GetEncodedDer.
 static constexpr Member members[] = {
-    // As in "<sequence><int>05</int></sequence>": numbers are hexadecimal.
+    // As in `<sequence><int>05</int></sequence>`: numbers are hexadecimal.
     method<&ClsAsn::AsnToXml>("AsnToXml"),
     // In "base64", "hex" and so on: see BinData.GetEncoded.
     method<&ClsAsn::GetEncodedDer>("GetEncodedDer"),

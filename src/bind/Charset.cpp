@@ -10,7 +10,7 @@ static constexpr Member members[] = {
     // For ErrorAction 6.
     property<&ClsCharset::get_AltToCharset, &ClsCharset::put_AltToCharset>("AltToCharset"),
     // What becomes of characters that ToCharset lacks. 0, as at first: they are dropped. 1: the bytes of SetErrorBytes
-    // take their place. 2: references such as "&#xE9;". 6: they are written in AltToCharset. 7: their bytes stay as
+    // take their place. 2: references such as `&#xE9;`. 6: they are written in AltToCharset. 7: their bytes stay as
     // they were. The result comes all the same, with LastMethodSuccess false.
     property<&ClsCharset::get_ErrorAction, &ClsCharset::put_ErrorAction>("ErrorAction"),
     // "utf-8" at first. A name that nobody knows changes nothing.
@@ -42,7 +42,7 @@ static constexpr Member members[] = {
     // Takes bytes in UTF-16, lower one first, whatever FromCharset says.
     method<&ClsCharset::ConvertFromUtf16>("ConvertFromUtf16"),
     // What the page says of its charset counts more than FromCharset, and is corrected. Characters that ToCharset lacks
-    // become references such as "&#x4E2D;".
+    // become references such as `&#x4E2D;`.
     method<&ClsCharset::ConvertHtml>("ConvertHtml"),
     // As ConvertHtml, from file to file.
     method<&ClsCharset::ConvertHtmlFile>("ConvertHtmlFile"),
@@ -50,15 +50,15 @@ static constexpr Member members[] = {
     method<&ClsCharset::ConvertToUnicode>("ConvertToUnicode"),
     // Gives bytes in UTF-16, lower one first, whatever ToCharset says.
     method<&ClsCharset::ConvertToUtf16>("ConvertToUtf16"),
-    // Writes what is no ASCII as in "&#233;". "<" and "&" stay as they are.
+    // Writes what is no ASCII as in `&#233;`. "<" and "&" stay as they are.
     method<&ClsCharset::EntityEncodeDec>("EntityEncodeDec"),
-    // Writes what is no ASCII as in "&#xe9;". "<" and "&" stay as they are.
+    // Writes what is no ASCII as in `&#xe9;`. "<" and "&" stay as they are.
     method<&ClsCharset::EntityEncodeHex>("EntityEncodeHex"),
     // What the page says of itself. Null when it says nothing.
     method<&ClsCharset::GetHtmlCharset>("GetHtmlCharset"),
     // As GetHtmlCharset, for a file.
     method<&ClsCharset::GetHtmlFileCharset>("GetHtmlFileCharset"),
-    // Replaces "&lt;", "&eacute;" and all others that HTML knows.
+    // Replaces `&lt;`, `&eacute;` and all others that HTML knows.
     method<&ClsCharset::HtmlDecodeToStr>("HtmlDecodeToStr"),
     // As HtmlDecodeToStr, for bytes in FromCharset, which come out in ToCharset.
     method<&ClsCharset::HtmlEntityDecode>("HtmlEntityDecode"),

@@ -18,7 +18,7 @@ namespace quarvel {
 // from 0.
 static constexpr Member own[] = {
     // The HTML text where there is one, else the plain text. What you set becomes the text that is there: HTML after
-    // SetHtmlBody, and in a mail with both texts the plain one. A whole page ("<html>", "<body>") is HTML in any case.
+    // SetHtmlBody, and in a mail with both texts the plain one. A whole page (`<html>`, `<body>`) is HTML in any case.
     property<&ClsEmail::get_Body, &ClsEmail::put_Body>("Body"),
     // Who is told when the mail can't be delivered. The sender, unless you set another address here.
     property<&ClsEmail::get_BounceAddress, &ClsEmail::put_BounceAddress>("BounceAddress"),
@@ -35,7 +35,7 @@ static constexpr Member own[] = {
     // A text file with an address a line. The mail goes to all of them, and not to its own recipients: one mail for
     // each, or one for a hundred (see MailMan.SendIndividual).
     property<&ClsEmail::get_FileDistList, &ClsEmail::put_FileDistList>("FileDistList"),
-    // Name and address, as in "Ann Smith <ann@example.com>".
+    // Name and address, as in `Ann Smith <ann@example.com>`.
     property<&ClsEmail::get_From, &ClsEmail::put_From>("From"),
     // The address of From alone. What has no "@" changes nothing.
     property<&ClsEmail::get_FromAddress, &ClsEmail::put_FromAddress>("FromAddress"),
@@ -135,7 +135,7 @@ static constexpr Member own[] = {
     method<&ClsEmail::AddMultipleBcc>("AddMultipleBcc"),
     // As AddMultipleTo.
     method<&ClsEmail::AddMultipleCC>("AddMultipleCC"),
-    // As in "Ann <ann@example.com>, bob@example.com". Semicolons part addresses only where there are no commas.
+    // As in `Ann <ann@example.com>, bob@example.com`. Semicolons part addresses only where there are no commas.
     method<&ClsEmail::AddMultipleTo>("AddMultipleTo"),
     // Beside the HTML text that is there, for readers that show no HTML.
     method<&ClsEmail::AddPlainTextAlternativeBody>("AddPlainTextAlternativeBody"),
@@ -203,7 +203,7 @@ static constexpr Member own[] = {
     // Turns pictures within the HTML text ("data:" URLs), which many programs don't show, into related items.
     method<&ClsEmail::ConvertInlineImages>("ConvertInlineImages"),
     // A report that the mail could not be delivered: a text for people, and the fields for programs as XML, each an
-    // element: "<r><Final-Recipient>rfc822; ann@example.com</Final-Recipient></r>". With the whole mail, or its header.
+    // element: `<r><Final-Recipient>rfc822; ann@example.com</Final-Recipient></r>`. With the whole mail, or its header.
     method<&ClsEmail::CreateDsn>("CreateDsn"),
     // A new mail with the texts and attachments, "FW: " in front of the subject, and no recipients.
     method<&ClsEmail::CreateForward>("CreateForward"),
@@ -429,7 +429,7 @@ static constexpr Member own[] = {
     method<&ClsEmail::SetRelatedFilename>("SetRelatedFilename"),
     // A word that is replaced when the mail is sent, in subject, texts and addresses, so that one mail serves many
     // people. The mail itself keeps it. The HTML text takes the replacement as HTML: for what others have written, give
-    // it a word of its own, with "&lt;" for "<" and "&amp;" for "&".
+    // it a word of its own, with `&lt;` for "<" and `&amp;` for "&".
     method<&ClsEmail::SetReplacePattern>("SetReplacePattern"),
     // A certificate with its private key, for SendSigned.
     method<&ClsEmail::SetSigningCert>("SetSigningCert"),

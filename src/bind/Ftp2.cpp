@@ -96,7 +96,7 @@ static constexpr Member own[] = {
     // The server's words on the last command, or on what it refused when a method has failed. LastErrorText knows the
     // other reasons: no connection, a file that is missing here.
     property<&ClsFtp2::get_LastReply>("LastReply"),
-    // Which entries GetDirCount counts and GetFilename and its like number, such as "*.csv". "*" at first.
+    // Which entries GetDirCount counts and GetFilename and its like number, such as `*.csv`. `*` at first.
     property<&ClsFtp2::get_ListPattern, &ClsFtp2::put_ListPattern>("ListPattern"),
     // Whether the last login was accepted.
     property<&ClsFtp2::get_LoginVerified>("LoginVerified"),
@@ -139,7 +139,7 @@ static constexpr Member own[] = {
     property<&ClsFtp2::get_SslServerCertVerified>("SslServerCertVerified"),
     // True, as at first, lets downloads of trees make folders that have no files, too.
     property<&ClsFtp2::get_SyncCreateAllLocalDirs, &ClsFtp2::put_SyncCreateAllLocalDirs>("SyncCreateAllLocalDirs"),
-    // Which files PutTree, DownloadTree and the Sync… methods take: patterns such as "*.csv; *.txt". Letter case does
+    // Which files PutTree, DownloadTree and the Sync… methods take: patterns such as `*.csv; *.txt`. Letter case does
     // not matter. Empty: all.
     property<&ClsFtp2::get_SyncMustMatch, &ClsFtp2::put_SyncMustMatch>("SyncMustMatch"),
     // Which folders they enter.

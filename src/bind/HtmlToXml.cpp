@@ -13,7 +13,7 @@ static constexpr Member members[] = {
     property<&ClsHtmlToXml::get_DropCustomTags, &ClsHtmlToXml::put_DropCustomTags>("DropCustomTags"),
     // The page to convert. SetHtmlFromFile and its like set it, too.
     property<&ClsHtmlToXml::get_Html, &ClsHtmlToXml::put_Html>("Html"),
-    // What becomes of "&nbsp;": 0, as at first: a space. 1: a no-break space. 2: nothing. 3: it stays as it is written.
+    // What becomes of `&nbsp;`: 0, as at first: a space. 1: a no-break space. 2: nothing. 3: it stays as it is written.
     property<&ClsHtmlToXml::get_Nbsp, &ClsHtmlToXml::put_Nbsp>("Nbsp"),
     // What the XML says of its charset. Empty: what the page says, else "utf-8". ToXml gives a string in any case;
     // ConvertFile writes the file in it.
@@ -34,7 +34,7 @@ static constexpr Member members[] = {
     method<&ClsHtmlToXml::SetHtmlBytes>("SetHtmlBytes"),
     // As SetHtmlBytes, from a file.
     method<&ClsHtmlToXml::SetHtmlFromFile>("SetHtmlFromFile"),
-    // In the element "root" are those of the page, and texts in elements "text". Prefixes like that of "<o:p>" are
+    // In the element "root" are those of the page, and texts in elements "text". Prefixes like that of `<o:p>` are
     // declared.
     method<&ClsHtmlToXml::ToXml>("ToXml"),
     // As ToXml. Replaces the text that is there.

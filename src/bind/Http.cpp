@@ -163,7 +163,7 @@ static constexpr Member own[] = {
     method<&ClsHttp::DownloadHash>("DownloadHash", withAsync),
     // Appends what it fetches. charset says how to read the bytes.
     method<&ClsHttp::DownloadSb>("DownloadSb", withAsync),
-    // Where a page sends its reader by <meta http-equiv="refresh">. null: nowhere.
+    // Where a page sends its reader by `<meta http-equiv="refresh">`. null: nowhere.
     method<&ClsHttp::ExtractMetaRefreshUrl>("ExtractMetaRefreshUrl"),
     // Gets an access token for a Google service account, for AuthToken. iss is the account's e-mail address, scope what
     // it is for, sub the user for whom it acts or empty, cert that of the account, with its key. AuthGoogle does the

@@ -208,8 +208,8 @@ static constexpr Member own[] = {
     method<&ClsImap::GetMailNumAttach>("GetMailNumAttach"),
     // Bytes of the whole mail, also when only its header was fetched.
     method<&ClsImap::GetMailSize>("GetMailSize"),
-    // Of a mailbox that need not be selected, in XML: <status messages="3" recent="0" uidnext="4" uidvalidity="1"
-    // unseen="2" />.
+    // Of a mailbox that need not be selected, in XML: `<status messages="3" recent="0" uidnext="4" uidvalidity="1"
+    // unseen="2" />`.
     method<&ClsImap::GetMailboxStatus>("GetMailboxStatus", withAsync),
     // How much room there is, in JSON: {"QUOTA":{"root":"User","resource":"STORAGE","used":1,"max":1048576}}, in KB.
     // GetQuotaRoot tells the root that a mailbox belongs to.
@@ -220,8 +220,8 @@ static constexpr Member own[] = {
     method<&ClsImap::GetSslServerCert>("GetSslServerCert"),
     // As in "IDLE" or "MOVE". The second text is that of Capability.
     method<&ClsImap::HasCapability>("HasCapability"),
-    // Waits until there is news, in XML: <idle><exists>23</exists></idle> says that there are 23 mails now.
-    // "<idle></idle>": nothing happened in this time. Call it again and again.
+    // Waits until there is news, in XML: `<idle><exists>23</exists></idle>` says that there are 23 mails now.
+    // `<idle></idle>`: nothing happened in this time. Call it again and again.
     method<&ClsImap::IdleCheck>("IdleCheck", withAsync),
     // False when another method has ended the state already.
     method<&ClsImap::IdleDone>("IdleDone", withAsync),
@@ -232,7 +232,7 @@ static constexpr Member own[] = {
     method<&ClsImap::IsConnected>("IsConnected"),
     // Does not ask the server: Noop does.
     method<&ClsImap::IsLoggedIn>("IsLoggedIn"),
-    // With an empty reference, "*" finds all, "%" those that are in no other, and "Work.*" those in "Work". null when
+    // With an empty reference, `*` finds all, "%" those that are in no other, and `Work.*` those in "Work". null when
     // it failed.
     method<&ClsImap::ListMailboxes>("ListMailboxes", withAsync),
     // As ListMailboxes, of those that Subscribe has marked.

@@ -40,7 +40,7 @@ static constexpr Member own[] = {
     // 0 to 2: folders within folders, for caches of many thousands of files.
     property<&ClsMht::get_NumCacheLevels, &ClsMht::put_NumCacheLevels>("NumCacheLevels"),
     property<&ClsMht::get_NumCacheRoots>("NumCacheRoots"),
-    // False leaves out the scripts of pages that have a text for browsers without any (<noscript>), and shows that.
+    // False leaves out the scripts of pages that have a text for browsers without any (`<noscript>`), and shows that.
     // True at first.
     property<&ClsMht::get_PreferMHTScripts, &ClsMht::put_PreferMHTScripts>("PreferMHTScripts"),
     // An HTTP proxy, as in "proxy.example.com:8080". Empty: none.

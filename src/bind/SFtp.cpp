@@ -43,7 +43,7 @@ static constexpr Member own[] = {
     property<&ClsSFtp::get_PreserveDate, &ClsSFtp::put_PreserveDate>("PreserveDate"),
     // From 3 to 6, after InitializeSftp.
     property<&ClsSFtp::get_ProtocolVersion>("ProtocolVersion"),
-    // Which names ReadDir lists: patterns such as "*.csv; *.txt". Letter case does not matter. Empty: all.
+    // Which names ReadDir lists: patterns such as `*.csv; *.txt`. Letter case does not matter. Empty: all.
     property<&ClsSFtp::get_ReadDirMustMatch, &ClsSFtp::put_ReadDirMustMatch>("ReadDirMustMatch"),
     // Which names ReadDir leaves out.
     property<&ClsSFtp::get_ReadDirMustNotMatch, &ClsSFtp::put_ReadDirMustNotMatch>("ReadDirMustNotMatch"),
@@ -55,7 +55,7 @@ static constexpr Member own[] = {
     // What the last SyncTreeDownload or SyncTreeUpload has moved, made or deleted: paths below the remote folder, one a
     // line.
     property<&ClsSFtp::get_SyncedFiles, &ClsSFtp::put_SyncedFiles>("SyncedFiles"),
-    // Which files SyncTreeDownload and SyncTreeUpload take: patterns such as "*.csv; *.txt". Letter case does not
+    // Which files SyncTreeDownload and SyncTreeUpload take: patterns such as `*.csv; *.txt`. Letter case does not
     // matter. Empty: all.
     property<&ClsSFtp::get_SyncMustMatch, &ClsSFtp::put_SyncMustMatch>("SyncMustMatch"),
     // Which folders SyncTreeDownload enters. SyncTreeUpload enters all.

@@ -16,7 +16,7 @@ static constexpr Member members[] = {
     property<&ClsScp::get_SendEnv, &ClsScp::put_SendEnv>("SendEnv"),
     // What the last SyncTreeDownload or SyncTreeUpload has moved: paths below its folder, one a line.
     property<&ClsScp::get_SyncedFiles, &ClsScp::put_SyncedFiles>("SyncedFiles"),
-    // Which files SyncTreeDownload and SyncTreeUpload take: patterns such as "*.csv; *.txt". Letter case does not
+    // Which files SyncTreeDownload and SyncTreeUpload take: patterns such as `*.csv; *.txt`. Letter case does not
     // matter. Empty: all.
     property<&ClsScp::get_SyncMustMatch, &ClsScp::put_SyncMustMatch>("SyncMustMatch"),
     // Which folders SyncTreeDownload and SyncTreeUpload enter.

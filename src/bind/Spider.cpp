@@ -24,9 +24,9 @@ static constexpr Member own[] = {
     property<&ClsSpider::get_LastFromCache>("LastFromCache"),
     // The last page. Empty after one that failed.
     property<&ClsSpider::get_LastHtml>("LastHtml"),
-    // From the last page's <meta name="description">.
+    // From the last page's `<meta name="description">`.
     property<&ClsSpider::get_LastHtmlDescription>("LastHtmlDescription"),
-    // From the last page's <meta name="keywords">.
+    // From the last page's `<meta name="keywords">`.
     property<&ClsSpider::get_LastHtmlKeywords>("LastHtmlKeywords"),
     property<&ClsSpider::get_LastHtmlTitle>("LastHtmlTitle"),
     // When the last page was modified, as its server says it. Empty: it doesn't.
@@ -46,7 +46,7 @@ static constexpr Member own[] = {
     property<&ClsSpider::get_WindDownCount, &ClsSpider::put_WindDownCount>("WindDownCount"),
     // Leaves such links to other sites out of GetOutboundLink. "*" stands for any text.
     method<&ClsSpider::AddAvoidOutboundLinkPattern>("AddAvoidOutboundLinkPattern"),
-    // Follows no such links. "*" stands for any text: "*print=1*".
+    // Follows no such links. `*` stands for any text: `*print=1*`.
     method<&ClsSpider::AddAvoidPattern>("AddAvoidPattern"),
     // Follows such links alone. "*" stands for any text; with several, one must match.
     method<&ClsSpider::AddMustMatchPattern>("AddMustMatchPattern"),

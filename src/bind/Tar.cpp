@@ -25,10 +25,10 @@ static constexpr Member members[] = {
     heartbeatMs,
     // Whether letter case counts in MustMatch, MustNotMatch and the patterns of methods. False at first.
     property<&ClsTar::get_UntarCaseSensitive, &ClsTar::put_UntarCaseSensitive>("MatchCaseSensitive"),
-    // Which files are packed and unpacked: a pattern such as "*.txt" for the path (on the disk, or in the archive), or
-    // the name of a file. "*" stands for any text, also with "/" in it. Empty: all.
+    // Which files are packed and unpacked: a pattern such as `*.txt` for the path (on the disk, or in the archive), or
+    // the name of a file. `*` stands for any text, also with "/" in it. Empty: all.
     property<&ClsTar::get_MustMatch, &ClsTar::put_MustMatch>("MustMatch"),
-    // Which ones are left out: a pattern for the whole path, as in "*.tmp" or "*secret.txt". A name alone is not
+    // Which ones are left out: a pattern for the whole path, as in `*.tmp` or `*secret.txt`. A name alone is not
     // enough.
     property<&ClsTar::get_MustNotMatch, &ClsTar::put_MustNotMatch>("MustNotMatch"),
     // True, as at first, takes "/etc/x" in an archive for "etc/x", which counts for MustMatch. Nothing gets outside of

@@ -12,20 +12,20 @@ namespace quarvel {
 // "*:name" with any prefix. Letter case counts. Methods whose name ends with a 2 move this object to where the others
 // give a new one.
 static constexpr Member members[] = {
-    // Whether the content is written as <![CDATA[…]]>. Content reads the same either way.
+    // Whether the content is written as `<![CDATA[…]]>`. Content reads the same either way.
     property<&ClsXml::get_Cdata, &ClsXml::put_Cdata>("Cdata"),
     // The text in this element, without that of its children. Setting it leaves the children alone. Control characters
     // make a document that others refuse: see Scrub.
     property<&ClsXml::get_Content, &ClsXml::put_Content>("Content"),
     // 0 when there is no number.
     property<&ClsXml::get_ContentInt, &ClsXml::put_ContentInt>("ContentInt"),
-    // As written: <!DOCTYPE html>. Empty when there is none.
+    // As written: `<!DOCTYPE html>`. Empty when there is none.
     property<&ClsXml::get_DocType, &ClsXml::put_DocType>("DocType"),
     // Whether GetXmlBd and SaveXml begin with a byte-order mark. False at first.
     property<&ClsXml::get_EmitBom, &ClsXml::put_EmitBom>("EmitBom"),
     // True writes the document without line ends and indentation. False at first.
     property<&ClsXml::get_EmitCompact, &ClsXml::put_EmitCompact>("EmitCompact"),
-    // False leaves out the first line, <?xml … ?>. It counts for this object, and for those that it gives later.
+    // False leaves out the first line, `<?xml … ?>`. It counts for this object, and for those that it gives later.
     property<&ClsXml::get_EmitXmlDecl, &ClsXml::put_EmitXmlDecl>("EmitXmlDecl"),
     // The charset that GetXmlBd and SaveXml write; "utf-8" at first. They fail when it lacks a character.
     property<&ClsXml::get_Encoding, &ClsXml::put_Encoding>("Encoding"),
@@ -67,7 +67,7 @@ static constexpr Member members[] = {
     method<&ClsXml::AddOrUpdateAttribute>("AddOrUpdateAttribute"),
     // As UpdateAttributeInt.
     method<&ClsXml::AddOrUpdateAttributeI>("AddOrUpdateAttributeI"),
-    // A whole line, as in <?xml-stylesheet type="text/css" href="a.css"?>. It is written as it is given.
+    // A whole line, as in `<?xml-stylesheet type="text/css" href="a.css"?>`. It is written as it is given.
     method<&ClsXml::AddStyleSheet>("AddStyleSheet"),
     // Adds to the number in an attribute, which counts as 0 when it is missing.
     method<&ClsXml::AddToAttribute>("AddToAttribute"),
@@ -90,7 +90,7 @@ static constexpr Member members[] = {
     method<&ClsXml::CopyRef>("CopyRef"),
     // The bytes that BEncodeContent or QEncodeContent put here; of any other content the text in UTF-8.
     method<&ClsXml::DecodeContent>("DecodeContent"),
-    // Of any text: "&lt;&eacute;" is "<é". The document has no part in it.
+    // Of any text: `&lt;&eacute;` is "<é". The document has no part in it.
     method<&ClsXml::DecodeEntities>("DecodeEntities"),
     // Undoes EncryptContent. A wrong password fails nearly always, but not for certain.
     method<&ClsXml::DecryptContent>("DecryptContent"),
@@ -237,10 +237,10 @@ static constexpr Member members[] = {
     method<&ClsXml::PruneTag>("PruneTag"),
     // As BEncodeContent, in the form that leaves letters readable: "=?utf-8?Q?…?=".
     method<&ClsXml::QEncodeContent>("QEncodeContent"),
-    // Walks a tagPath whose last step says what to do: "item[2]|*" gives the content, "item[2]|(id)" the attribute
+    // Walks a tagPath whose last step says what to do: `item[2]|*` gives the content, "item[2]|(id)" the attribute
     // "id", and "item[2]|$" moves this object there. Other steps: "[2]" any third child, "{text}" the child with that
     // content, ".." up, "++" and "--" to the next and the previous one, "/T/name" the nearest of that tag at any depth,
-    // "/C/name,text*" the same with that content, "/A/name,id,7" with that attribute. Gives null when it leads nowhere.
+    // `/C/name,text*` the same with that content, "/A/name,id,7" with that attribute. Gives null when it leads nowhere.
     method<&ClsXml::QuarvelPath>("QuarvelPath"),
     method<&ClsXml::RemoveAllAttributes>("RemoveAllAttributes"),
     // The content stays.

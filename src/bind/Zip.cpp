@@ -80,7 +80,7 @@ static constexpr Member members[] = {
     method<&ClsZip::AppendData>("AppendData"),
     // Data as text in this encoding: "base64", "hex".
     method<&ClsZip::AppendDataEncoded>("AppendDataEncoded"),
-    // 'a/b' stores the files in it as "c.txt", and 'a/b/*' as "a/b/c.txt"; 'a/b/*.txt' takes some. With an absolute
+    // `a/b` stores the files in it as "c.txt", and `a/b/*` as "a/b/c.txt"; `a/b/*.txt` takes some. With an absolute
     // path they are stored as "c.txt" either way. recurse takes what is in the folders below. True, too, when nothing
     // matches: look at NumEntries. Files are read when the archive is written, and those that have gone by then are
     // left out. An archive that stands in the folder leaves itself out.
@@ -117,7 +117,7 @@ static constexpr Member members[] = {
     // As Extract, but all files go right into the folder, which has to exist. Of files with the same name the last one
     // stays.
     method<&ClsZip::ExtractInto>("ExtractInto"),
-    // As Extract, for paths such as "*.txt" or "a/b/*"; "*" stands for any text, also with "/" in it. True, too, when
+    // As Extract, for paths such as `*.txt` or `a/b/*`; `*` stands for any text, also with "/" in it. True, too, when
     // nothing matches: UnzipMatching counts.
     method<&ClsZip::ExtractMatching>("ExtractMatching"),
     // As Extract, without files that are there and as new.
@@ -169,7 +169,7 @@ static constexpr Member members[] = {
     // As Unzip, but all files go right into the folder, which has to exist. Of files with the same name the last one
     // stays.
     method<&ClsZip::UnzipInto>("UnzipInto", withAsync | succeedsUnlessNegative),
-    // As Unzip, for paths such as "*.txt" or "a/b/*"; "*" stands for any text, also with "/" in it. verbose makes the
+    // As Unzip, for paths such as `*.txt` or `a/b/*`; `*` stands for any text, also with "/" in it. verbose makes the
     // log longer.
     method<&ClsZip::UnzipMatching>("UnzipMatching", withAsync | succeedsUnlessNegative),
     // As UnzipMatching, but all files go right into the folder, which has to exist.

@@ -10,6 +10,11 @@ const quarvel = require('../..');
 const root = path.join(__dirname, '../..');
 const declarations = path.join(root, 'build/quarvel.d.ts');
 
+test('editors, which take it for Markdown, show all that is said of the members', { skip: !fs.existsSync(declarations) }, () => {
+  for (const [comment] of fs.readFileSync(declarations, 'utf8').matchAll(/(?<=\/\*\*)[^]*?(?=\*\/)/g))
+    assert.doesNotMatch(comment.replace(/^ *\*|`[^`]*`/gm, ''), /<[a-z!?/]|&#?\w+;|\*[^]*\*/i);
+});
+
 test('editors are told of all members, and the examples fit that', { skip: !fs.existsSync(declarations) }, (t) => {
   const folder = fs.mkdtempSync(path.join(root, 'build/examples-'));
   t.after(() => fs.rmSync(folder, { recursive: true }));
