@@ -165,7 +165,8 @@ bool appendField(_qvPdf& pdf, _qvPdfDict& form, PdfRef field, LogBase& log) {
     return true;
 }
 
-// Whether readers can show all fields without making a look for them. An empty signature has none to make.
+// Whether readers can show all fields without making a look for them. An empty signature has none to make. Where there
+// is a value, the look may still be that of an older one: many programs that fill in forms leave it as it was.
 bool haveAppearances(_qvPdf& pdf, const std::vector<PdfRef>& fields, std::string type, std::set<uint32_t>& seen,
                      int depth, LogBase& log) {
     if (depth > 50) return false;
@@ -177,6 +178,7 @@ bool haveAppearances(_qvPdf& pdf, const std::vector<PdfRef>& fields, std::string
         StringBuffer ownType;
         std::vector<PdfRef> kids;
         std::string fieldType = field->getDictName(pdf, "/FT", ownType, log) ? std::string(ownType.view()) : type;
+        if (fieldType != "/Sig" && field->hasKey("/V")) return false;
         if (field->hasKey("/Kids") && field->getDictArrayOfRefs(pdf, "/Kids", kids, log) && !kids.empty()) {
             if (!haveAppearances(pdf, kids, fieldType, seen, depth + 1, log)) return false;
         } else if (fieldType != "/Sig" && !field->hasKey("/AP")) {

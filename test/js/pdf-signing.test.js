@@ -137,7 +137,8 @@ test('signatures are seen where they are to be', () => {
 
   // Viewers that make the looks of a form's fields would show no signature. They go on where another field needs it.
   const text = '/Type/Annot/Subtype/Widget/FT/Tx/T(x)/Rect[0 0 9 9]';
-  for (const [field, stays] of [[`<<${text}/AP<</N 5 0 R>>>>`, false], [`<<${text}>>`, true]]) {
+  // One with a value does: its look may be that of an older one.
+  for (const [field, stays] of [[`<<${text}/AP<</N 5 0 R>>>>`, false], [`<<${text}>>`, true], [`<<${text}/V(100)/AP<</N 5 0 R>>>>`, true]]) {
     file('form.pdf', makePdf(['<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[4 0 R]>>>>', pages, page, field,
       '<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 0>>stream\n\nendstream']));
     const form = load(file('form.pdf'));
