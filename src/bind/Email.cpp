@@ -361,7 +361,8 @@ static constexpr Member own[] = {
     method<&ClsEmail::HasPlainTextBody>("HasPlainTextBody", alwaysSucceeds),
     // Whether it tells of another mail's delivery or reading. Bounce knows those that don't say so.
     method<&ClsEmail::IsMultipartReport>("IsMultipartReport", alwaysSucceeds),
-    // From a file, or from MIME text. False leaves the mail as it was.
+    // From a file, or from MIME text: for what strangers send take SetFromMimeText, which reads no file. False leaves
+    // the mail as it was.
     method<&ClsEmail::LoadEml>("LoadEml"),
     // What SaveXml has written. False, also for a file that is cut off, leaves the mail as it was.
     method<&ClsEmail::LoadXml>("LoadXml"),

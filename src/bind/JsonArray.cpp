@@ -46,7 +46,8 @@ static constexpr Member own[] = {
     method<&ClsJsonArray::FindObject>("FindObject", succeedsUnlessNegative),
     // The index of the first element that matches ("*" stands for any text), or -1.
     method<&ClsJsonArray::FindString>("FindString", succeedsUnlessNegative),
-    // Also a path. False for a text that ends inside of the array; what stands before can be read all the same.
+    // Reads the file where the text is a path: for what strangers send take LoadSb. False for a text that ends inside
+    // of the array; what stands before can be read all the same.
     method<&ClsJsonArray::Load>("Load"),
     // As Load, never a path.
     method<&ClsJsonArray::LoadSb>("LoadSb"),

@@ -125,10 +125,11 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::IsNullOf>("IsNullOf"),
     // 1: text. 2: number. 3: object. 4: array. 5: true or false. 6: null. -1: there is none.
     method<&ClsJsonObject::JsonTypeOf>("JsonTypeOf", succeedsUnlessNegative),
-    // Also a path. False for a text that ends inside of its root; what stands before can be read all the same. True,
-    // too, for what is no JSON, which is left out: look at Size. For arrays there is JsonArray.
+    // Reads the file where the text is a path: for what strangers send take LoadSb or LoadBd. False for a text that
+    // ends inside of its root; what stands before can be read all the same. True, too, for what is no JSON, which is
+    // left out: look at Size. For arrays there is JsonArray.
     method<&ClsJsonObject::Load>("Load"),
-    // As Load, in UTF-8.
+    // As Load, in UTF-8, never a path.
     method<&ClsJsonObject::LoadBd>("LoadBd"),
     method<&ClsJsonObject::LoadFile>("LoadFile"),
     // What Predefine has kept under that name, anywhere in this program.

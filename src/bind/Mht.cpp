@@ -93,7 +93,8 @@ static constexpr Member own[] = {
     // sent on.
     method<&ClsMht::GetEML>("GetEML", withAsync),
     // A page with its images, styles and frames in one text. What could not be fetched stays outside, which is no
-    // failure: LastErrorText tells. Pages from the web get no files of this machine.
+    // failure: LastErrorText tells. Pages from the web get no files of this machine. A text that begins with neither
+    // "http:" nor "https:" is a path: look at what strangers send.
     method<&ClsMht::GetMHT>("GetMHT", withAsync),
     // As GetEML, of HTML that you have. See HtmlToMHT.
     method<&ClsMht::HtmlToEML>("HtmlToEML", withAsync),
@@ -110,7 +111,8 @@ static constexpr Member own[] = {
     // and exclusions. Nothing else.
     method<&ClsMht::RestoreDefaults>("RestoreDefaults"),
     // Makes a folder of an archive: the page with this name, its images and styles in partsDir below it (empty:
-    // "html_parts"). Files that are there are replaced. Takes the archive itself, too.
+    // "html_parts"). Files that are there are replaced. Takes the archive itself, too: for what strangers send take
+    // UnpackMHTString, which reads no file.
     method<&ClsMht::UnpackMHT>("UnpackMHT"),
     // As UnpackMHT, of an archive in a string.
     method<&ClsMht::UnpackMHTString>("UnpackMHTString"),

@@ -19,7 +19,8 @@ static constexpr Member members[] = {
     property<&ClsSshKey::get_Password, &ClsSshKey::put_Password>("Password"),
     uncommonOptions,
     // Takes the text of a private key, or the path of its file. Other PEM files and those of PuTTY will do as well.
-    // Encrypted ones need Password before.
+    // Encrypted ones need Password before. For what strangers send take FromPuttyPrivateKey: it knows the same texts,
+    // and reads no file.
     method<&ClsSshKey::FromOpenSshPrivateKey>("FromOpenSshPrivateKey"),
     // Takes the text of a .pub file, not its path.
     method<&ClsSshKey::FromOpenSshPublicKey>("FromOpenSshPublicKey"),

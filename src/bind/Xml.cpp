@@ -197,7 +197,7 @@ static constexpr Member members[] = {
     method<&ClsXml::LoadSb>("LoadSb"),
     // True for nearly any text: what is not closed is closed, and text without an element gives a root called "empty".
     // So look at Tag. Blanks at the ends of contents go; LoadXml2 can keep them. A short text that ends with ".xml" is
-    // taken for a path.
+    // taken for a path: for what strangers send take LoadSb.
     method<&ClsXml::LoadXml>("LoadXml"),
     // As LoadXml. autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadXml2>("LoadXml2"),

@@ -69,7 +69,7 @@ inline constexpr Member tlsPeerMembers[] = {
     // A certificate with its key, to show to servers that ask for one; TLS 1.2 is the highest version then. Authorities
     // that come with it are not trusted.
     method<&_clsTls::SetSslClientCert>("SetSslClientCert"),
-    // As SetSslClientCert, from PEM text or the path of a file.
+    // As SetSslClientCert, from PEM text or the path of a file: for what strangers send take Cert.LoadPem.
     method<&_clsTls::SetSslClientCertPem>("SetSslClientCertPem"),
     // As SetSslClientCert, from a PFX file.
     method<&_clsTls::SetSslClientCertPfx>("SetSslClientCertPfx"),
