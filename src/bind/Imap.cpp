@@ -103,8 +103,9 @@ static constexpr Member own[] = {
     // As AddPfxSourceData, by the path of the file.
     method<&ClsImap::AddPfxSourceFile>("AddPfxSourceFile"),
     // Stores a mail as it is now: one that was decrypted goes out in the clear, and one that was changed has no valid
-    // signature. CopyMultiple and AppendMime keep mails as they are. Flags and date of a fetched mail go along;
-    // AppendSeen says whether it counts as read. The mailbox has to exist, and need not be selected.
+    // signature. CopyMultiple keeps mails as they are, and AppendMime all but blank lines at their end. Flags and date
+    // of a fetched mail go along; AppendSeen says whether it counts as read. The mailbox has to exist, and need not be
+    // selected.
     method<&ClsImap::AppendMail>("AppendMail", withAsync),
     // Stores the text of a mail, as Email.GetMime or FetchSingleAsMime gives it. AppendSeen says whether it counts as
     // read.

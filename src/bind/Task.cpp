@@ -11,7 +11,8 @@ namespace quarvel {
 static constexpr Member members[] = {
     // True also when it has failed or was stopped.
     property<&ClsTask::get_Finished>("Finished"),
-    heartbeatMs,
+    // Has no effect.
+    property<&ClsBase::get_HeartbeatMs, &ClsBase::put_HeartbeatMs>("HeartbeatMs"),
     // True until it works.
     property<&ClsTask::get_Inert>("Inert"),
     // True, set before Run, keeps all that the task tells of its progress, for ProgressInfoName and ProgressInfoValue.

@@ -7,7 +7,8 @@ namespace quarvel {
 static constexpr Member members[] = {
     // True also when a task has failed.
     property<&ClsTaskChain::get_Finished>("Finished"),
-    heartbeatMs,
+    // Has no effect.
+    property<&ClsBase::get_HeartbeatMs, &ClsBase::put_HeartbeatMs>("HeartbeatMs"),
     // True until it works.
     property<&ClsTaskChain::get_Inert>("Inert"),
     // True while a task works.

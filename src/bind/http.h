@@ -10,13 +10,14 @@ namespace quarvel {
 
 // Of every one that fetches pages
 inline constexpr Member httpMembers[] = {
-    // Answers from the folders of AddCacheRoot where they have the page and it is still fresh.
+    // Answers from the folders of AddCacheRoot, or the CacheDir of a Spider, where they have the page and it is still
+    // fresh.
     property<&_clsHttp::get_FetchFromCache, &_clsHttp::put_FetchFromCache>("FetchFromCache"),
     // Where the last request ended after its redirects.
     property<&_clsHttp::get_FinalRedirectUrl>("FinalRedirectUrl"),
     // Bytes. What is larger fails. 0: no limit.
     property<&_clsHttp::get_MaxResponseSize, &_clsHttp::put_MaxResponseSize>("MaxResponseSize"),
-    // A longer URL fails. 2,000 at first.
+    // A longer URL fails. 2,000 at first, 300 for a Spider.
     property<&_clsHttp::get_MaxUrlLen, &_clsHttp::put_MaxUrlLen>("MaxUrlLen"),
     // An HTTP proxy through which requests go: its name or address. Empty: none.
     property<&_clsHttp::get_HttpProxyHostname, &_clsHttp::put_HttpProxyHostname>("ProxyDomain"),
@@ -26,8 +27,8 @@ inline constexpr Member httpMembers[] = {
     property<&_clsHttp::get_HttpProxyPort, &_clsHttp::put_HttpProxyPort>("ProxyPort"),
     // Seconds to wait for the next bytes, not for the whole answer.
     property<&_clsHttp::get_ReadTimeout, &_clsHttp::put_ReadTimeout>("ReadTimeout"),
-    // Keeps answers in the folders of AddCacheRoot, for whoever asks next. Those to requests with a login, a cookie or
-    // a header field of your own (such as X-Api-Key) are kept for nobody.
+    // Keeps answers in the folders of AddCacheRoot, or the CacheDir of a Spider, for whoever asks next. Those to
+    // requests with a login, a cookie or a header field of your own (such as X-Api-Key) are kept for nobody.
     property<&_clsHttp::get_UpdateCache, &_clsHttp::put_UpdateCache>("UpdateCache"),
     property<&_clsHttp::get_UserAgent, &_clsHttp::put_UserAgent>("UserAgent"),
     property<&_clsHttp::get_WasRedirected>("WasRedirected"),

@@ -23,7 +23,8 @@ inline constexpr Member sshLoginMembers[] = {
     property<&_clsSshClient::get_IdleTimeoutMs, &_clsSshClient::put_IdleTimeoutMs>("IdleTimeoutMs"),
     // Logs in with a private key, whose public half stands in the server's authorized_keys.
     method<&_clsSshClient::AuthenticatePk>("AuthenticatePk", withAsync),
-    // The password "|old|new|" also changes it, for servers that want that. See AuthFailReason.
+    // The password "|old|new|" also changes it, for servers that want that. Ssh and SFtp tell by AuthFailReason why it
+    // has failed.
     method<&_clsSshClient::AuthenticatePw>("AuthenticatePw", withAsync),
     // For servers that want both.
     method<&_clsSshClient::AuthenticatePwPk>("AuthenticatePwPk", withAsync),
