@@ -98,14 +98,14 @@ int wideXmlCodePage(const DataBuffer& xml) {
     return 0;
 }
 
-// The charset that the XML declaration names, in lower case.
+// The charset that the XML declaration names, in lower case. One further on belongs to a document inside of this one,
+// or stands in a comment that anybody could have written.
 std::string declaredCharset(std::string_view xml) {
-    size_t start = findIgnoringCase(xml, "<?xml");
-    if (start == xml.npos) return {};
-    size_t end = xml.find('>', start);
-    if (end == xml.npos) return {};
+    while (!xml.empty() && isBlank(xml.front())) xml.remove_prefix(1);
+    size_t end = xml.find('>');
+    if (end == xml.npos || !equalIgnoringCase(xml.substr(0, 5), "<?xml") || !isBlank(xml[5])) return {};
     std::string declaration;
-    for (char c : xml.substr(start, end - start))
+    for (char c : xml.substr(0, end))
         if (c != ' ' && c != '\t' && c != '\r' && c != '\n') declaration += char(asciiLower(uint8_t(c)));
     for (char quote : {'"', '\''}) {
         std::string before = std::string("encoding=") + quote;

@@ -125,6 +125,8 @@ test('Xml reads and writes files in the charset of the document', () => inFolder
     xml.EmitBom = bom;
     assert.ok(xml.GetXmlBd(bytes), charset);
     assert.ok(bytes.GetEncoded('hex').toLowerCase().startsWith(start), charset);
+    assert.ok(again.LoadBd(bytes, true));
+    assert.strictEqual(again.GetChildContent('b'), '日本', charset);
   }
 }));
 

@@ -73,6 +73,7 @@ TEST(DataBufferEncoding, MakesXmlUtf8) {
         {"<\0\0\0a\0\0\0/\0\0\0>\0\0\0"sv, "<a/>"},
         {"\0\0\xFE\xFF\0\0\0<\0\0\0a"sv, "<a"},
         {"<a>\xE9</a>", "<a>\xE9</a>"},
+        {"<!--<?xml encoding='ISO-8859-1'?>--><a>\xC3\xA9</a>", "<!--<?xml encoding='ISO-8859-1'?>--><a>\xC3\xA9</a>"},
     };
     LogNull log;
     for (const auto& row : cases) {

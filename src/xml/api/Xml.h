@@ -42,7 +42,7 @@ public:
 
     // Documents. Text is always parsed, never taken for a file's name; a failure leaves the handle where it was.
     bool loadXmlSb(const StringBuffer& text, bool autoTrim, LogBase& log);
-    bool loadXmlDb(const DataBuffer& utf8, bool autoTrim, LogBase& log);
+    bool loadXmlDb(const DataBuffer& bytes, bool autoTrim, LogBase& log);  // in the charset that they name
     bool loadXmlFileUtf8(TextView path, bool autoTrim, LogBase& log);
     bool emitXmlSb(bool compact, StringBuffer& out, LogBase& log);  // appends
     bool saveXmlUtf8(TextView path, LogBase& log);

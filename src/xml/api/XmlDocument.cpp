@@ -24,8 +24,10 @@ bool ClsXml::standOn(std::unique_ptr<TreeInfo> loaded) {
 bool ClsXml::loadXmlSb(const StringBuffer& text, bool autoTrim, LogBase&) {
     return standOn(TreeNode::parseXmlSb(text, {.trimContent = autoTrim}));
 }
-bool ClsXml::loadXmlDb(const DataBuffer& utf8, bool autoTrim, LogBase&) {
-    return standOn(TreeNode::parseXmlDb(utf8, {.trimContent = autoTrim}));
+bool ClsXml::loadXmlDb(const DataBuffer& bytes, bool autoTrim, LogBase& log) {
+    DataBuffer utf8;
+    utf8.borrowData(bytes.bytes());
+    return utf8.convertXmlToUtf8(log) && standOn(TreeNode::parseXmlDb(utf8, {.trimContent = autoTrim}));
 }
 bool ClsXml::loadXmlFileUtf8(TextView path, bool autoTrim, LogBase& log) {
     return standOn(TreeNode::parseXmlFile(path, {.trimContent = autoTrim}, log));
