@@ -191,8 +191,7 @@ static constexpr Member members[] = {
     // False: there is none, and this object stays where it is.
     method<&ClsXml::LastChild2>("LastChild2"),
     // In the charset that the document names, as LoadXmlFile2 reads it. autoTrim takes blanks and line ends off the
-    // ends
-    // of contents.
+    // ends of contents.
     method<&ClsXml::LoadBd>("LoadBd"),
     // autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadSb>("LoadSb"),

@@ -52,11 +52,12 @@ std::string_view decodeReferences(std::string_view text, std::string& buffer) {
     size_t done = 0;
     for (; at != npos; at = text.find('&', at + 1)) {
         char bytes[4];
-        size_t end = text.substr(at, 12).find(';');
-        std::string_view character = end == npos ? "" : referenced(text.substr(at + 1, end - 1), bytes);
+        size_t end = text.find_first_of(";&", at + 1);
+        std::string_view character =
+            end == npos || text[end] == '&' ? "" : referenced(text.substr(at + 1, end - at - 1), bytes);
         if (character.empty()) continue;
         buffer.append(text, done, at - done).append(character);
-        done = at + end + 1;
+        done = end + 1;
         at = done - 1;
     }
     return buffer.append(text, done);

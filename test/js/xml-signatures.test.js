@@ -213,7 +213,7 @@ test('Xml reads of a signed document what was signed', () => {
   };
   for (const xml of [signed, `<!DOCTYPE a SYSTEM ">${other}">${signed}`, `<!DOCTYPE a [<?p " ?>]><!-- "> > ${other} -->${signed}`,
     `<?xml version="?><!-- "?>${other} -->${signed}`,
-    amount('1<!-- x -->0<!-- -->0'), amount('1&#48;&#x30;'), amount('1<![CDATA[0]]><!-- -->0')])
+    amount('1<!-- x -->0<!-- -->0'), amount('1&#48;&#x000000000000030;'), amount('1<![CDATA[0]]><!-- -->0')])
     assert.deepEqual(read(xml), [true, 100, '100', '7'], xml);
   const entity = (text) => `<!DOCTYPE a [<!ENTITY v "${text}">]>`;
   for (const xml of [entity('00') + amount('1&v;'), entity('7') + signed.replace('"7"', '"&v;"'),
