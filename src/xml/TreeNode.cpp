@@ -425,14 +425,15 @@ void TreeNode::setCdata(bool cdata) {
     setContent(text);
 }
 
-bool TreeNode::contentIsBase64() const {
-    std::string_view text = getContentPtr();
+static bool isBase64(std::string_view text) {
     while (!text.empty() && (isBlank(text.back()) || text.back() == '=')) text.remove_suffix(1);
-    return hasContent() && std::all_of(text.begin(), text.end(), [](char c) {
-               return isBlank(c) || (c >= '0' && c <= '9') ||
-                      (asciiLower(uint8_t(c)) >= 'a' && asciiLower(uint8_t(c)) <= 'z') || c == '+' || c == '/';
-           });
+    return std::all_of(text.begin(), text.end(), [](char c) {
+        return isBlank(c) || (c >= '0' && c <= '9') ||
+               (asciiLower(uint8_t(c)) >= 'a' && asciiLower(uint8_t(c)) <= 'z') || c == '+' || c == '/';
+    });
 }
+
+bool TreeNode::contentIsBase64() const { return hasContent() && compareContent(isBase64); }
 
 template <class Compare>
 bool TreeNode::compareContent(Compare compare) const {

@@ -79,6 +79,7 @@ void decodeContent(const StringBuffer& canonical, DataBuffer& out, LogBase& log)
         log.LogDataLong("numChildren", collector.numChildren);
     }
     StringBuffer& content = collector.text;
+    content.replaceAllOccurrences("&#xD;", "\r");
     content.decodeXmlEntitiesFrom(0);
     log.LogDataInt64("base64_string_length", int64_t(content.getSize()));
     if (!ContentCoding::decodeBase64ToDb(content, out)) {

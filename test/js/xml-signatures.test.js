@@ -90,7 +90,7 @@ test('XmlDSig follows each kind of reference and canonicalization', () => {
     }
 
   // An object of the signature's own, as it is and decoded from base64
-  const object = '<Object Id="o1">Z3JlZW4gdGVh</Object>';
+  const object = '<Object Id="o1">Z3JlZW4g&#13;\ndGVh</Object>';
   const detached = load(sign(signature(reference('#o1', [`${dsig}base64`]) + reference('#o1', [c14n]), { object })));
   assert.ok(detached.VerifySignature(true), detached.LastErrorText);
 });

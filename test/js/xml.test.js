@@ -330,6 +330,8 @@ test('Xml reads and changes content', () => {
   const rest = '<n>7</n><t>x<t>y\n z</t></t></r>';
   check([
     ['<r>a &amp; b</r>', 'AppendToContent', ['<'], true, '<r>a &amp; b&lt;</r>'], ['<r>5</r>', 'AddToContent', [-7], true, '<r>-2</r>'],
+    ['<r>1&#48;0</r>', 'AddToContent', [5], true, '<r>105</r>'],
+    ['<r>YWJj&#13;\nZA==</r>', 'GetBinaryContent', [false, false, ''], Buffer.from('abcd')],
     ['<r><n>7</n></r>', 'AddToChildContent', ['n', 1], true, '<r><n>8</n></r>'],
     ['<r/>', 'AddToChildContent', ['m', 1], true, '<r><m>1</m></r>'],
     ['<r/>', 'DecodeEntities', ['&lt;caf&eacute;&#33;&#x21;'], '<café!!'],

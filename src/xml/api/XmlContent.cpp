@@ -28,7 +28,9 @@ bool ClsXml::AppendToContent(const XString& text) {
 }
 
 static bool addToContent(TreeNode& node, int amount) {
-    return (node.setContent(std::to_string(StringBuffer(node.getContentPtr()).int64Value() + amount)), true);
+    StringBuffer number;
+    node.copyDecodedContent(number);
+    return (node.setContent(std::to_string(number.int64Value() + amount)), true);
 }
 bool ClsXml::AddToContent(int amount) {
     return inMethod("AddToContent", [&](TreeNode& node) { return addToContent(node, amount); });
@@ -138,7 +140,9 @@ static void toBase64(const DataBuffer& bytes, StringBuffer& out) {
     if (out.getSize() % 78 != 0) out.trimRight();
 }
 static bool fromBase64(const TreeNode& node, DataBuffer& out) {
-    return node.contentIsBase64() && ContentCoding::decodeBase64ToDb(node.getContentPtr(), out);
+    StringBuffer text;
+    node.copyDecodedContent(text);
+    return node.contentIsBase64() && ContentCoding::decodeBase64ToDb(text, out);
 }
 
 bool ClsXml::setBinaryContentDb(const DataBuffer& bytes, bool zip, bool encrypt, TextView password, LogBase& log) {

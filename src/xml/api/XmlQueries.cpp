@@ -241,8 +241,9 @@ bool ClsXml::GetChildBoolValue(const XString& tagPath) {
     });
 }
 bool ClsXml::getChildBase64Utf8(TextView tagPath, DataBuffer& out) {
+    StringBuffer text;
     out.clear();
-    return atPath(tagPath, [&](TreeNode& node) { return ContentCoding::decodeBase64ToDb(node.getContentPtr(), out); });
+    return getChildContentUtf8(tagPath, text, false) && ContentCoding::decodeBase64ToDb(text, out);
 }
 bool ClsXml::getChildQpUtf8(TextView tagPath, DataBuffer& out) {
     StringBuffer text;
