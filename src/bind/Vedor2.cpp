@@ -332,8 +332,8 @@ static constexpr Member members[] = {
     // Asks for time stamps through this Http object, with its proxy and login. See "timestampToken" in
     // SigningAttributes.
     method<&ClsVedor2::SetTsaHttpObj>("SetTsaHttpObj"),
-    // From now on only signatures by this certificate, or by one that it vouches for, are good. With that of a
-    // time-stamp authority, its stamps count as signatures, too.
+    // From now on only signatures by this certificate, or by one that it vouches for, are good. With the very one that
+    // a time-stamp authority signs with, its stamps count as signatures, too.
     method<&ClsVedor2::SetVerifyCert>("SetVerifyCert"),
     method<&ClsVedor2::SignBdENC>("SignBdENC", withAsync),
     // Gives a signature without the data (CMS, in DER): who checks it needs both. First SetSigningCert, and "sha256" as

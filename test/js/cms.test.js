@@ -225,7 +225,8 @@ test('openssl opens what is encrypted for certificates, and the other way round'
 
 test('a signature gets a time stamp, which is checked with it', async (t) => {
   const tsa = { key: file('tsa.key'), cert: file('tsa.pem'), config: file('tsa.cnf'), folder };
-  assert.ok(openssl(['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping', '-keyout', tsa.key, '-out', tsa.cert]).ok);
+  assert.ok(openssl(['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping',
+    '-CA', root, '-CAkey', certificate('root.key'), '-keyout', tsa.key, '-out', tsa.cert]).ok);
   fs.writeFileSync(tsa.config, `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${tsa.cert}\nsigner_key=${tsa.key}
 signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\ncerts=${certificate('stranger.pem')}\n`);
   const { port, said } = await serve(t, (tsa) => http.createServer((request, response) => {
@@ -271,11 +272,12 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   assert.equal(one.SignBytes(content).length, 0);
   assert.match(one.LastErrorText, /certificate is missing: ask for it by requestTsaCert/);
 
-  // Anybody gets a stamp for any data: it counts only for whoever names its authority.
+  // Anybody gets a stamp for any data: it counts only for whoever names its authority, not one above that.
   assert.ok(openssl(['ts', '-query', '-data', file('data', content), '-sha256', '-cert', '-out', file('query')]).ok);
   assert.ok(openssl(['ts', '-reply', '-config', tsa.config, '-queryfile', file('query'), '-token_out', '-out', file('stamp')]).ok);
   const clock = new Cert(), stamp = fs.readFileSync(file('stamp')), strict = new Vedor2();
   assert.equal(new Vedor2().VerifyBytes(content, stamp), false);
+  assert.deepEqual([strict.SetVerifyCert(certOf('root')), strict.VerifyBytes(content, stamp)], [true, false]);
   assert.ok(clock.LoadPem(fs.readFileSync(tsa.cert, 'utf8')) && strict.SetVerifyCert(clock));
   assert.deepEqual([strict.VerifyBytes(content, stamp), strict.VerifyBytes(Buffer.from('x'), stamp)], [true, false]);
 });

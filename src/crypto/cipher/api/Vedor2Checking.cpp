@@ -65,8 +65,10 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
     Ref<SystemCerts> store = getSystemCerts();
     if (!message.loadPkcs7Der(signature, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
-    // Anybody gets a time stamp for any data: its authority has not signed them. Who names the authority means it.
-    if (m_verifyCerts.empty() && message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo))
+    // Anybody gets a time stamp for any data: its authority has not signed them. Who names the authority means it, but
+    // not who names one above it.
+    const bool isStamp = message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo);
+    if (isStamp && m_verifyCerts.empty())
         return fail(log,
                     "A time stamp is no signature. To check one, give its authority's certificate to SetVerifyCert.");
     const _clsCades cades = isForSystem(log) ? _clsCades() : setting(&Settings::cades);
@@ -80,7 +82,7 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
         good = message.verifyDetachedSignature(source, cades, {}, log);
     }
     if (!isForSystem(log)) m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    return good && isByExpectedSigner(message, m_verifyCerts, log);
+    return good && isByExpectedSigner(message, m_verifyCerts, log, !isStamp);
 }
 
 // Detached signatures
