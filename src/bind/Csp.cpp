@@ -26,7 +26,8 @@ static constexpr Member members[] = {
     property<&ClsCsp::get_ProviderName, &ClsCsp::put_ProviderName>("ProviderName"),
     // 1 for RSA; 0 where there is no such provider.
     property<&ClsCsp::get_ProviderType>("ProviderType"),
-    uncommonOptions,
+    // Has no effect.
+    property<&ClsBase::get_UncommonOptions, &ClsBase::put_UncommonOptions>("UncommonOptions"),
     // With keys of exactly this length.
     method<&ClsCsp::HasEncryptAlgorithm>("HasEncryptAlgorithm"),
     method<&ClsCsp::HasHashAlgorithm>("HasHashAlgorithm"),

@@ -20,7 +20,7 @@ static constexpr Member own[] = {
     property<&ClsMime::get_Boundary, &ClsMime::put_Boundary>("Boundary"),
     // In which a text is written. The text itself stays the same.
     property<&ClsMime::get_Charset, &ClsMime::put_Charset>("Charset"),
-    // Rare options for signatures, as JSON.
+    // Rare options for signatures, as JSON: docs/options.md has them.
     property<&ClsMime::get_CmsOptions, &ClsMime::put_CmsOptions>("CmsOptions"),
     // As in "text/plain". Setting it changes nothing else; the methods that set a body choose one themselves.
     property<&ClsMime::get_ContentType, &ClsMime::put_ContentType>("ContentType"),

@@ -38,8 +38,7 @@ static constexpr Member members[] = {
     // notice a wrong key or changed data, by the tag of GetEncodedAuthTag. With any other name nothing is encrypted or
     // decrypted.
     property<&ClsVedor2::get_CipherMode, &ClsVedor2::put_CipherMode>("CipherMode"),
-    // Rare options as JSON, for receivers of signatures that ask for them: "ConstructedOctets", "DigestData",
-    // "OmitAlgorithmIdNull", "CanonicalizeITIDA" and "ValidateTimestampTokens" can be true.
+    // Rare options as JSON, for receivers of signatures that ask for them: docs/options.md has them.
     property<&ClsVedor2::get_CmsOptions, &ClsVedor2::put_CmsOptions>("CmsOptions"),
     // "aes", as at first, "chacha20", "twofish", "blowfish2", "3des", "des", "rc2", "arc4", "none"; "pbes2" and the old
     // "pbes1" encrypt under PbesPassword, "pki" for certificates. With any other name nothing is encrypted or

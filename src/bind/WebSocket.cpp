@@ -39,6 +39,7 @@ static constexpr Member members[] = {
     // 0: it did not fail. 1: nothing came in time, and the connection is as it was. 2: it was stopped. 3: the
     // connection is lost. 4: the server broke the rules. 99: anything else.
     property<&ClsWebSocket::get_ReadFrameFailReason>("ReadFrameFailReason"),
+    // Always empty.
     property<&ClsWebSocket::get_UncommonOptions>("UncommonOptions"),
     // Gives the Rest the header fields that open a WebSocket.
     method<&ClsWebSocket::AddClientHeaders>("AddClientHeaders"),

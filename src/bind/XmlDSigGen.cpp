@@ -13,9 +13,8 @@ using Settings = ClsXmlDSigGen::Settings;
 // Makes XML signatures: SigLocation, AddSameDocRef for what to sign, SetX509Cert or SetPrivateKey, then CreateXmlDSig.
 // References and objects stay for the next document: make a new XmlDSigGen where they differ.
 static constexpr Member members[] = {
-    // Words, separated by commas, for receivers with wishes of their own: "IndentedSignature", "CompactSignedXml",
-    // "NoEnvelopedSignatureTransform", "ForceAddEnvelopedSignatureTransform", "SignExistingSignatures",
-    // "IssuerSerialHex", "LocalSigningTime", "KeepSigningTime", "UBLDocumentSignatures", "ebXmlTransform" and others.
+    // Words, separated by commas, for receivers with wishes of their own, such as "IndentedSignature" or
+    // "LocalSigningTime": docs/options.md has them.
     property<&ClsXmlDSigGen::get_Text<&Settings::behaviors>, &ClsXmlDSigGen::put_Text<&Settings::behaviors>>(
         "Behaviors"),
     // What stands in KeyInfo for KeyInfoType "Custom".

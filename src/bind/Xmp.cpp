@@ -12,7 +12,8 @@ static constexpr Member members[] = {
     property<&ClsXmp::get_NumEmbedded>("NumEmbedded"),
     // How AddStructProp writes new structures: true, as at first, in an rdf:Description of their own.
     property<&ClsXmp::get_StructInnerDescrip, &ClsXmp::put_StructInnerDescrip>("StructInnerDescrip"),
-    uncommonOptions,
+    // Has no effect.
+    property<&ClsBase::get_UncommonOptions, &ClsBase::put_UncommonOptions>("UncommonOptions"),
     // Replaces the property of that name. The arrayType is "bag" (in no order), "seq" (in this order) or "alt" (one of
     // them is meant, such as a language).
     method<&ClsXmp::AddArray>("AddArray"),

@@ -15,7 +15,7 @@ inline constexpr Member percentDoneScale =
     property<&ClsBase::get_PercentDoneScale, &ClsBase::put_PercentDoneScale>("PercentDoneScale");
 // Stops the whole program for so long.
 inline constexpr Member sleepMs = method<&ClsBase::SleepMs>("SleepMs");
-// Names of rare options, separated by commas.
+// Names of rare options, separated by commas: docs/options.md has them.
 inline constexpr Member uncommonOptions =
     property<&ClsBase::get_UncommonOptions, &ClsBase::put_UncommonOptions>("UncommonOptions");
 

@@ -45,7 +45,8 @@ inline constexpr Member bufferMembers[] = {
 
 // How TLS is to be spoken
 inline constexpr Member tlsMembers[] = {
-    // Names of cipher suites, separated by commas, that may be used. Empty: all that are sound.
+    // Names of cipher suites, separated by commas, that may be used; docs/options.md has words for many of them. Empty:
+    // all that are sound.
     property<&_clsTls::get_SslAllowedCiphers, &_clsTls::put_SslAllowedCiphers>("SslAllowedCiphers"),
     // "TLS 1.2", "TLS 1.3" and so on: that version alone; "TLS 1.2 or higher"; or "DEFAULT".
     property<&_clsTls::get_SslProtocol, &_clsTls::put_SslProtocol>("SslProtocol"),
