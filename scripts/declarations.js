@@ -1,11 +1,12 @@
 'use strict';
 // Writes the declarations that editors and TypeScript read: every member as the module has it, with the names that its
-// parameters have in the headers and what the tables of src/bind say of it. Usage: declarations MODULE FILE
+// parameters have in the headers and what the tables of src/bind say of it. Also writes the page that has a line for
+// each class. Usage: declarations MODULE FILE PAGE
 
 const fs = require('node:fs');
 const path = require('node:path');
 
-const [modulePath, outPath] = process.argv.slice(2);
+const [modulePath, outPath, pagePath] = process.argv.slice(2);
 const sources = path.join(__dirname, '../src');
 const headersOf = (folder) => fs.readdirSync(folder, { recursive: true }).filter((name) => name.endsWith('.h'))
   .map((name) => fs.readFileSync(path.join(folder, name), 'utf8'));
@@ -66,8 +67,12 @@ const add = (declaration, comment) => {
   lines.push(`  ${declaration};`);
 };
 
+const page = ['# All classes', '', 'Your editor says more of each, and so does `build/quarvel.d.ts`.', '', '| class | |', '|---|---|'];
+
 // The flags are those of src/core/Member.h.
-function addClass(name, flags, comment) {
+function addClass(name, flags, comment = '') {
+  const [purpose] = comment.replaceAll('\n', ' ').split(/[.:](?= [A-Z]|$)/);
+  page.push(`| \`${name}\` | ${purpose} |`);
   const base = flags & 1 ? 'Listening' : flags & 2 ? 'Outcome' : 'Logged';
   lines.push('', ...(comment ? [`/** ${comment.replaceAll('\n', '\n * ')} */`] : []), `export class ${name} extends ${base} {`);
   if (flags & 16) add(`Run(done?: (task: ${name}) => void): boolean`, 'Works in the background and then calls done; without it, works at once.');
@@ -100,3 +105,4 @@ for (const line of require(path.resolve(modulePath))[Symbol.for('quarvel.members
   addClass(name, flags, unwrapped(/((?:^\/\/.*\n)+)static constexpr Member \w+\[\]/m.exec(table)?.[1]));
 }
 fs.writeFileSync(outPath, `${lines.join('\n')}\n}\n`);
+fs.writeFileSync(pagePath, `${page.join('\n')}\n`);
