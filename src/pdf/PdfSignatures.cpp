@@ -13,6 +13,7 @@
 #include "pki/cms/AlgorithmIdentifier.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/Pkcs7.h"
+#include "pki/cms/Timestamps.h"
 
 namespace quarvel {
 
@@ -277,7 +278,8 @@ bool PdfSignatures::verifyPdfSignature(_qvPdfIndirectObj& signature, SystemCerts
         return fail(log, "Failed to create PKCS7 from /Contents DER.");
     // Anybody gets a time stamp for any document: its authority has not signed that.
     const bool isStamp = message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo);
-    if (isStamp && !subFilter.equals("/ETSI.RFC3161")) return fail(log, "A time stamp is no signature of a document.");
+    const bool mustBeStamp = subFilter.equals("/ETSI.RFC3161");
+    if (isStamp && !mustBeStamp) return fail(log, "A time stamp is no signature of a document.");
     bool valid = false;
     if (subFilter.equals("/adbe.pkcs7.sha1")) {
         // An older form: the message carries the digest of the document, and that is what is signed.
@@ -286,7 +288,8 @@ bool PdfSignatures::verifyPdfSignature(_qvPdfIndirectObj& signature, SystemCerts
                 hashDataSource(covered, documentDigest, nullptr, HashId::sha1, io.monitor(), log) &&
                 (ownDigest.equals(documentDigest) || fail(log, "The signed digest is not that of the document."));
     } else {
-        valid = message.verifyDetachedSignature(covered, {}, io, log);
+        valid = message.verifyDetachedSignature(covered, {}, io, log) &&
+                (!mustBeStamp || isByTimestampAuthority(message, log));
     }
     if (valid) signers.setLastSigningCertInfo(message, log);
     return valid;

@@ -128,6 +128,13 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256\n`);
   };
   for (const [subFilter, valid] of [['adbe.pkcs7.detached', false], ['ETSI.CAdES.detached', false], ['ETSI.RFC3161', true]])
     assert.equal(verdict(signByHand(subFilter, stamp)), valid, subFilter);
+  // By a certificate for mail: its owner could date back as he likes.
+  const byOther = (data) => {
+    const made = stamp(data);
+    made[made.indexOf(Buffer.from('2b06010505070308', 'hex')) + 7] = 4;
+    return made;
+  };
+  assert.equal(verdict(signByHand('ETSI.RFC3161', byOther)), false);
 });
 
 test('documents that are written oddly are read, and damaged ones never mixed up', () => {

@@ -106,16 +106,6 @@ bool isSignedBy(const Pkcs7& token, const Certificate& authority, LogBase& log) 
     return fail(log, "The timestamp token was not signed by the given authority.");
 }
 
-// By any authority, then, but by one: who signs with a certificate for other purposes could date back as he likes.
-bool isSignedByAuthority(const Pkcs7& token, LogBase& log) {
-    for (int i = 0; i < token.getNumSignerCerts(); ++i) {
-        const auto signer = token.getSignerCert(i);
-        if (!signer || !signer->x509()->hasExtendedKeyUsage(timeStampingOid))
-            return fail(log, "The certificate that signed the timestamp token is not for time stamps.");
-    }
-    return token.getNumSignerCerts() > 0;
-}
-
 int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certificate* authority, LogBase& log) {
     Pkcs7 token;
     if (!token.loadPkcs7Der(der, Pkcs7::signedDataType, &store, log)) {
@@ -124,7 +114,7 @@ int checkToken(std::span<const uint8_t> der, SystemCerts& store, const Certifica
     }
     DataBuffer info;
     if (!token.verifyOpaqueSignature(info, _clsCades(), _qvIoParams(), log) ||
-        !(authority ? isSignedBy(token, *authority, log) : isSignedByAuthority(token, log))) {
+        !(authority ? isSignedBy(token, *authority, log) : isByTimestampAuthority(token, log))) {
         if (token.getNumSignerCerts() == 0)
             log.LogError("The time-stamp authority's certificate is missing: ask for it by requestTsaCert.");
         log.LogError("Timestamp token verification failed.");
@@ -142,7 +132,7 @@ int readSignedReply(const DataBuffer& reply, SystemCerts& store, const Certifica
     DataBuffer contents;
     if (!message.loadPkcs7Der(reply, Pkcs7::signedDataType, &store, log) ||
         !message.verifyOpaqueSignature(contents, _clsCades(), _qvIoParams(), log) ||
-        !(authority ? isSignedBy(message, *authority, log) : isSignedByAuthority(message, log))) {
+        !(authority ? isSignedBy(message, *authority, log) : isByTimestampAuthority(message, log))) {
         log.LogError("Unexpected ASN.1");
         return TimestampStatus::unreadable;
     }
@@ -257,7 +247,7 @@ public:
         if (!token.signedData()) return fail(m_log, "The timestamp token is not a CMS SignedData.");
         const bool isSigned = token.verifyOpaqueSignature(content, m_options, _qvIoParams(), m_log);
         m_log.updateLastJsonBool(m_path + "timestampSignatureVerified", isSigned);
-        const bool valid = isSigned && checkInfo(content, signature) && isSignedByAuthority(token, m_log);
+        const bool valid = isSigned && checkInfo(content, signature) && isByTimestampAuthority(token, m_log);
         m_log.LogDataBool("timestampTokenValidated", valid);
         return valid;
     }
@@ -297,6 +287,15 @@ private:
 };
 
 }  // namespace
+
+bool isByTimestampAuthority(const Pkcs7& token, LogBase& log) {
+    for (int i = 0; i < token.getNumSignerCerts(); ++i) {
+        const auto signer = token.getSignerCert(i);
+        if (!signer || !signer->x509()->hasExtendedKeyUsage(timeStampingOid))
+            return fail(log, "The certificate that signed the timestamp token is not for time stamps.");
+    }
+    return token.getNumSignerCerts() > 0;
+}
 
 bool createTimestampRequest(const TimestampRequest& request, DataBuffer& out, LogBase& log) {
     out.clear();

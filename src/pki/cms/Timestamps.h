@@ -7,6 +7,7 @@ namespace quarvel {
 
 class _clsCades;
 class _qvIoParams;
+class Pkcs7;
 struct Pkcs7_SignedData;
 
 // Time stamps by RFC 3161: asked for, checked, and placed in signatures.
@@ -26,6 +27,10 @@ bool createTimestampRequest(const TimestampRequest& request, DataBuffer& out, Lo
 // for must have signed; who gives one has added what belongs to it to the store.
 int verifyTimestampReply(const DataBuffer& reply, SystemCerts& store, const Certificate* authority, DataBuffer& token,
                          LogBase& log);
+
+// Whether those who signed a token, as its check found them, have certificates for time stamps: who signs with another
+// one could date back as he likes.
+bool isByTimestampAuthority(const Pkcs7& token, LogBase& log);
 
 // A token for the data from the authority that the signing attributes name.
 bool getTimestampToken(const DataBuffer& data, DataBuffer& token, const _clsCades& options, const _qvIoParams& io,
