@@ -293,6 +293,10 @@ bool parseRefArray(std::string_view text, std::vector<PdfRef>& out) {
     for (;;) {
         at = skipWsAndComments(text, at + 1);
         if (startsWithAt(text, at, "]")) return true;
+        if (startsWithAt(text, at, "null")) {
+            at += 3;
+            continue;
+        }
         PdfRef ref;
         if (!parseRef(text, at, ref)) return false;
         at = skipWsAndComments(text, at);

@@ -130,7 +130,7 @@ private:
 Ref<_qvPdfIndirectObj3> parseNextObject3(std::string_view text, size_t& at, LogBase& log);
 // The elements of an array.
 bool parseDirectArray(std::string_view text, std::vector<Ref<_qvPdfIndirectObj3>>& out, LogBase& log);
-// The elements of an array that has nothing but references.
+// The elements of an array that has nothing but references, and nulls, which are left out.
 bool parseRefArray(std::string_view text, std::vector<PdfRef>& out);
 
 }  // namespace quarvel

@@ -46,12 +46,13 @@ TEST_F(PdfSyntaxTest, DecodesStrings) {
 
 TEST_F(PdfSyntaxTest, KeepsValuesAsTheyAreWritten) {
     _qvPdfDict dictionary = parse(
-        "<< /Type /Page % a comment >>\n/Kids [ 1 0 R  2 0 R ]/Count -3/Name/Dir#20R/Text(a>>b)/Sub<</A<41>>>/Count 5 "
+        "<< /Type /Page % a comment >>\n/Kids [ 1 0 R null 2 0 R ]/Count "
+        "-3/Name/Dir#20R/Text(a>>b)/Sub<</A<41>>>/Count 5 "
         "/Box[-1.5 +2 .5 4.]/Bad[1 /x]/Big 4294967292>>");
     DataBuffer out;
     EXPECT_TRUE(dictionary.dictWriteToDb(out, log));
     EXPECT_EQ(out.text(),
-              "<</Type/Page/Kids[ 1 0 R  2 0 R ]/Count -3/Name/Dir#20R/Text(a>>b)/Sub<</A<41>>>/Count 5"
+              "<</Type/Page/Kids[ 1 0 R null 2 0 R ]/Count -3/Name/Dir#20R/Text(a>>b)/Sub<</A<41>>>/Count 5"
               "/Box[-1.5 +2 .5 4.]/Bad[1 /x]/Big 4294967292>>");
     EXPECT_EQ(dictionary.getEntryType("/Name"), PdfKind::name);
     EXPECT_EQ(dictionary.getEntryType("/Sub"), PdfKind::dictionary);
