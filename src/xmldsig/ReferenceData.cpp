@@ -114,12 +114,16 @@ bool ReferenceData::hasOneElement(std::string_view id, LogBase& log) {
     return canonicalizeElement(canon, m_document, id, unused, log);
 }
 
+bool ReferenceData::hasReadMuch() const {
+    constexpr uint64_t always = 32 << 20, times = 8;
+    return m_numRead > always + times * m_document.size();
+}
+
 // Anybody can write thousands of references that each want all of a document.
 bool ReferenceData::mayRead(size_t size, LogBase& log) {
     constexpr uint64_t always = 1 << 30, times = 256;
     m_numRead += size;
-    return m_numRead <= always + times * m_document.size() ||
-           fail(log, "The signature has too many references for a document of this size.");
+    return m_numRead <= always + times * m_document.size() || fail(log, tooMany);
 }
 
 // Of EBICS: all elements that are marked, one after the other.

@@ -48,6 +48,9 @@ public:
     // Whether the document has one element with this Id, and no second one that a reader could take for what was
     // signed.
     bool hasOneElement(std::string_view id, LogBase& log);
+    // Whether references wanted more than those of most signatures do. That takes about a second.
+    bool hasReadMuch() const;
+    static constexpr const char* tooMany = "The signature has too many references for a document of this size.";
 
 private:
     std::string_view without(const XmlRemoval& removal, std::vector<TextRange> signatures, LogBase& log);

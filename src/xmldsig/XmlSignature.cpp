@@ -147,6 +147,10 @@ XmlSignature::Reason XmlSignature::checkInternal(const SignedReference& referenc
     // What was put into an envelope is found by its Id. Without one, the envelope is meant as well.
     const std::string_view id = std::string_view(reference.uri).substr(reference.uri.empty() ? 0 : 1);
     ReferenceData& source = id.empty() ? m_envelopeData : m_data;
+    if (source.hasReadMuch() && !mayTryMore()) {
+        log.LogError(ReferenceData::tooMany);
+        return notCanonicalized;
+    }
     if (!id.empty() && m_envelope.size() != m_document.size() && !m_envelopeData.hasOneElement(id, log))
         return notCanonicalized;
 

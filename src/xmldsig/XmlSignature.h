@@ -35,7 +35,7 @@ public:
     };
     // Some signers make digests in other ways than the standards have it. Trying them takes long, and anybody can write
     // thousands of references: so they are tried only where isSigned says that the signature's value is good, and no
-    // reference before has failed.
+    // reference before has failed. In other signatures there is also an earlier end to what references may read.
     Reason checkReference(size_t index, const ExternalData* external, const std::function<bool()>& isSigned,
                           LogBase& log);
 

@@ -117,11 +117,16 @@ const cases = {
     const dsig = 'http://www.w3.org/2000/09/xmldsig#', exclusive = 'http://www.w3.org/2001/10/xml-exc-c14n#';
     const reference = `<Reference URI=""><Transforms><Transform Algorithm="${dsig}enveloped-signature"/><Transform Algorithm="${exclusive}WithComments"/>` +
       `</Transforms><DigestMethod Algorithm="${dsig}sha1"/><DigestValue>AA==</DigestValue></Reference>`;
-    const signature = new XmlDSig();
-    assert.ok(signature.LoadSignature(`<a>${'<b/>'.repeat(5 * count)}<Signature xmlns="${dsig}"><SignedInfo><CanonicalizationMethod Algorithm="${exclusive}"/>` +
-      `<SignatureMethod Algorithm="${dsig}rsa-sha1"/>${reference.repeat(300)}</SignedInfo><SignatureValue>AA==</SignatureValue></Signature><c/></a>`));
-    assert.equal(signature.VerifySignature(true), false);
-    assert.equal(signature.LastErrorText.split('Failed to verify reference digest').length, 301);
+    const signature = new XmlDSig(), fails = (references) => {
+      assert.ok(signature.LoadSignature(`<a>${'<b/>'.repeat(5 * count)}<Signature xmlns="${dsig}"><SignedInfo><CanonicalizationMethod Algorithm="${exclusive}"/>` +
+        `<SignatureMethod Algorithm="${dsig}rsa-sha1"/>${references.join('')}</SignedInfo><SignatureValue>AA==</SignatureValue></Signature><c/></a>`));
+      assert.equal(signature.VerifySignature(true), false);
+      assert.equal(signature.LastErrorText.split('Failed to verify reference digest').length, 301);
+    };
+    fails(Array(300).fill(reference));
+    // These share nothing.
+    fails(Array.from({ length: 300 }, (_, i) => reference.replace('Comments', `Comments${i}`)));
+    assert.match(signature.LastErrorText, /too many references for a document of this size/);
   },
   'an XML signature with thousands of references to parts of a document': () => {
     const key = new PrivateKey(), signature = new XmlDSig(), verifies = (xml) => signature.LoadSignature(xml) && signature.VerifySignature(true);

@@ -1,7 +1,5 @@
 #include "xmldsig/api/XmlDSig.h"
 
-#include <optional>
-
 #include "api/BinData.h"
 #include "api/StringArray.h"
 #include "api/StringBuilder.h"
@@ -122,7 +120,8 @@ bool ClsXmlDSig::findExternalFile(const std::string& uri, XString& out, LogBase&
     return false;
 }
 
-XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
+// Whether the signature's value is good is found out once, when it matters.
+XmlSignature::Reason ClsXmlDSig::checkReference(int index, std::optional<bool>& isSigned, LogBase& log) {
     m_refFailReason = XmlSignature::noReference;
     XmlSignature* const selected = signature(log);
     if (!selected) return XmlSignature::noReference;
@@ -145,7 +144,6 @@ XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
                 "file.");
         }
     }
-    std::optional<bool> isSigned;
     const auto reason = selected->checkReference(
         size_t(index), data,
         [&] {
@@ -160,7 +158,8 @@ XmlSignature::Reason ClsXmlDSig::checkReference(int index, LogBase& log) {
 
 bool ClsXmlDSig::VerifyReferenceDigest(int index) {
     MethodFrame frame(*this, "VerifyReferenceDigest");
-    return frame.finish(checkReference(index, frame.log()) == XmlSignature::matches);
+    std::optional<bool> isSigned;
+    return frame.finish(checkReference(index, isSigned, frame.log()) == XmlSignature::matches);
 }
 
 bool ClsXmlDSig::setRefData(int index, XmlSignature::ExternalData data, LogBase& log) {
@@ -227,8 +226,9 @@ bool ClsXmlDSig::verify(bool verifyReferenceDigests, LogBase& log) {
     if (numReferences == 0) return fail(log, "There are no references.");
 
     int numFailures = 0;
+    std::optional<bool> isSigned;
     for (int i = 0; verifyReferenceDigests && i < numReferences; ++i) {
-        const auto reason = checkReference(i, log);
+        const auto reason = checkReference(i, isSigned, log);
         if (reason == XmlSignature::matches) continue;
         log.LogError("Failed to verify reference digest");
         log.LogDataLong("referenceIndex", i);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "core/ClsBase.h"
 #include "pki/x509/SystemCerts.h"
@@ -60,7 +61,7 @@ private:
     // The selected one. None, with the reason in the log, where there is no document with signatures.
     XmlSignature* signature(LogBase& log);
     const SignedReference* reference(int index, LogBase& log);
-    XmlSignature::Reason checkReference(int index, LogBase& log);
+    XmlSignature::Reason checkReference(int index, std::optional<bool>& isSigned, LogBase& log);
     bool findExternalFile(const std::string& uri, XString& out, LogBase& log) const;
     bool verify(bool verifyReferenceDigests, LogBase& log);
     XmlSignature::Keys checkingKeys(LogBase& log);
