@@ -25,10 +25,12 @@ std::string_view textInPlace(Local<String> string) {
     return asciiRun(text) == text.size() ? text : std::string_view();
 }
 
-bool readText(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments) {
+bool readText(const Place& place, Local<Value> value, Arguments& arguments) {
+    Environment& environment = place.environment;
+    const Param& param = place.param;
     const bool secret = param.secret;
     Isolate* isolate = environment.isolate();
-    if (secret && refuseMissingSecret(isolate, value)) return false;
+    if (secret && refuseMissingSecret(place, value)) return false;
     Local<String> string;
     if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&string)) return false;
     StringBuffer text;
@@ -61,12 +63,9 @@ bool readText(Environment& environment, const Param& param, Local<Value> value, 
     return true;
 }
 
-bool readBytes(Isolate* isolate, Local<Value> value, Arguments& arguments,
+bool readBytes(const Place& place, Local<Value> value, Arguments& arguments,
                std::vector<std::shared_ptr<BackingStore>>& holder) {
-    if (!value->IsUint8Array()) {
-        throwTypeError(isolate, "Buffer expected");
-        return false;
-    }
+    if (!value->IsUint8Array()) return place.refuse("Buffer expected");
     auto array = value.As<Uint8Array>();
     DataBuffer& bytes = arguments.add(DataBuffer());
     if (array->ByteLength() == 0) return true;
@@ -77,27 +76,21 @@ bool readBytes(Isolate* isolate, Local<Value> value, Arguments& arguments,
     return true;
 }
 
-bool readObject(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments) {
-    if (param.optional && value->IsNullOrUndefined()) {
+bool readObject(const Place& place, Local<Value> value, Arguments& arguments) {
+    if (place.param.optional && value->IsNullOrUndefined()) {
         arguments.add(Ref<ClsBase>());
         return true;
     }
-    Wrapper* wrapper = environment.unwrap(param.cls, value);
-    if (!wrapper) {
-        throwTypeError(environment.isolate(), "Null object argument");
-        return false;
-    }
+    Wrapper* wrapper = place.environment.unwrap(place.param.cls, value);
+    if (!wrapper) return place.refuse("Null object argument");
     arguments.add(wrapper->object);
     return true;
 }
 
-bool readDate(Isolate* isolate, Local<Value> value, Arguments& arguments) {
+bool readDate(const Place& place, Local<Value> value, Arguments& arguments) {
     double ms;
-    if (!value->NumberValue(isolate->GetCurrentContext()).To(&ms)) return false;
-    if (!std::isfinite(ms) || std::fabs(ms) > 8.64e15) {
-        throwTypeError(isolate, "Invalid Date");
-        return false;
-    }
+    if (!value->NumberValue(place.environment.isolate()->GetCurrentContext()).To(&ms)) return false;
+    if (!std::isfinite(ms) || std::fabs(ms) > 8.64e15) return place.refuse("Invalid Date");
     arguments.add(DateValue{int64_t(ms / 1000)});
     return true;
 }
@@ -179,17 +172,35 @@ Local<Value> failureValue(Isolate* isolate, const Member& member) {
 
 }  // namespace
 
-bool refuseMissingSecret(Isolate* isolate, Local<Value> value) {
-    if (!value->IsNullOrUndefined()) return false;
-    throwTypeError(isolate, "A secret cannot be null or undefined");
-    return true;
+bool Place::refuse(const char* words) const {
+    Isolate* isolate = environment.isolate();
+    std::string text = std::string(words) + ": ";
+    if (!(member.flags & isProperty)) text += "argument " + std::to_string(&param - member.params + 1) + " of ";
+    text += member.name;
+    Local<Function> wanted;
+    if (param.kind == Kind::object &&
+        environment.classTemplate(param.cls)->GetFunction(isolate->GetCurrentContext()).ToLocal(&wanted))
+        text.append(" must be of class ") += *String::Utf8Value(isolate, wanted->GetName());
+    throwTypeError(isolate, text.c_str());
+    return false;
 }
 
-bool readArgument(Environment& environment, const Param& param, Local<Value> value, Arguments& arguments,
+bool refuseCount(const Member& member, const FunctionCallbackInfo<Value>& info) {
+    const std::string text = std::string("Wrong number of arguments: ") + member.name + " takes " +
+                             std::to_string(member.paramCount) + ", not " + std::to_string(info.Length());
+    throwTypeError(info.GetIsolate(), text.c_str());
+    return false;
+}
+
+bool refuseMissingSecret(const Place& place, Local<Value> value) {
+    return value->IsNullOrUndefined() && !place.refuse("A secret cannot be null or undefined");
+}
+
+bool readArgument(const Place& place, Local<Value> value, Arguments& arguments,
                   std::vector<std::shared_ptr<BackingStore>>& holder) {
-    Isolate* isolate = environment.isolate();
+    Isolate* isolate = place.environment.isolate();
     Local<Context> context = isolate->GetCurrentContext();
-    switch (param.kind) {
+    switch (place.param.kind) {
         case Kind::boolean:
             arguments.add(value->BooleanValue(isolate));
             return true;
@@ -213,13 +224,13 @@ bool readArgument(Environment& environment, const Param& param, Local<Value> val
             return true;
         }
         case Kind::text:
-            return readText(environment, param, value, arguments);
+            return readText(place, value, arguments);
         case Kind::bytes:
-            return readBytes(isolate, value, arguments, holder);
+            return readBytes(place, value, arguments, holder);
         case Kind::date:
-            return readDate(isolate, value, arguments);
+            return readDate(place, value, arguments);
         case Kind::object:
-            return readObject(environment, param, value, arguments);
+            return readObject(place, value, arguments);
         case Kind::none:
             break;
     }

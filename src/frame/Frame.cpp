@@ -107,13 +107,11 @@ struct MethodCall {
         object = wrapper->object;
         object->put_LastMethodSuccess(false);
         int count = data.member.paramCount;
-        if (info.Length() != count) {
-            throwTypeError(info.GetIsolate(), "Wrong number of arguments");
-            return false;
-        }
+        if (info.Length() != count) return refuseCount(data.member, info);
         arguments.reserve(size_t(count));
         for (int i = 0; i < count; ++i)
-            if (!readArgument(environment, data.member.params[i], info[i], arguments, memory)) return false;
+            if (!readArgument({environment, data.member, data.member.params[i]}, info[i], arguments, memory))
+                return false;
         return true;
     }
 
@@ -224,11 +222,12 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
     MemberData& data = dataOf(info);
     Wrapper* wrapper = data.environment.unwrap(data.binding.key, holderOf(info));
     if (!wrapper) return;
-    if (data.member.flags & secretValue && refuseMissingSecret(info.GetIsolate(), value)) return;
+    const Place place{data.environment, data.member, data.member.params[0]};
+    if (data.member.flags & secretValue && refuseMissingSecret(place, value)) return;
     Ref<ClsBase> object = wrapper->object;
     Arguments arguments;
     std::vector<std::shared_ptr<BackingStore>> memory;
-    if (!readArgument(data.environment, data.member.params[0], value, arguments, memory)) return;
+    if (!readArgument(place, value, arguments, memory)) return;
     Result result;
     data.member.put(*object, arguments, result, nullptr);
     data.environment.reportSize(*wrapper);

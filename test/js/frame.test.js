@@ -49,10 +49,11 @@ test('arguments and results keep their values', () => {
 
 test('wrong arguments are told', () => {
   const probe = new Probe(), text = new StringBuilder();
-  assert.throws(() => text.Append(), { name: 'TypeError', message: 'Wrong number of arguments' });
+  assert.throws(() => text.Append(), { name: 'TypeError', message: 'Wrong number of arguments: Append takes 1, not 0' });
   assert.equal(text.LastMethodSuccess, false);
-  for (const other of [null, {}, 1, probe]) assert.throws(() => text.AppendSb(other), /Null object argument/);
-  assert.throws(() => probe.EchoBytes('abc', true), TypeError);
+  for (const other of [null, {}, 1, probe]) assert.throws(() => text.AppendSb(other), /Null object argument: argument 1 of AppendSb must be of class StringBuilder$/);
+  assert.throws(() => probe.EchoBytes('abc', true), { name: 'TypeError', message: 'Buffer expected: argument 1 of EchoBytes' });
+  assert.throws(() => (new Http().AuthToken = undefined), { name: 'TypeError', message: 'A secret cannot be null or undefined: AuthToken' });
   assert.throws(() => text.Append(Symbol('x')), TypeError);
   assert.throws(() => text.Append.call(probe, 'x'), TypeError);
   assert.throws(() => (text.Length = 9), { name: 'TypeError', message: /read only property 'Length'/ });
