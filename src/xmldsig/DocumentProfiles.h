@@ -16,7 +16,6 @@ inline constexpr std::string_view polishEHealth = "ezdrowie.gov.pl";
 inline constexpr std::string_view colombiaTax = "dian:gov:co";
 inline constexpr std::string_view colombiaTaxService = "www.dian.gov.co";
 inline constexpr std::string_view peruTax = "urn:sunat:names:specification:ubl:peru";
-inline constexpr std::string_view basqueInvoices = "ticketbai";
 inline constexpr std::string_view interbankMessages = "urn:swift:saa:xsd:saa";
 inline constexpr std::string_view soap = "schemas.xmlsoap.org";
 }  // namespace documentMarker

@@ -10,7 +10,6 @@ SigningProfile::SigningProfile(std::string_view document, const XmlSignerSetting
     using namespace documentMarker;
     const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
     hasCertificateOrder = settings.has("DnReverseOrder");
-    envelopedFirst = settings.has("EnvelopedTransformFirst") || has(basqueInvoices);
     if (settings.has("IssuerSerialHexLower"))
         hasSerialHex = true, isSerialUpperCase = false;
     else if (settings.has("IssuerSerialHex"))

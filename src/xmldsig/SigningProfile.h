@@ -12,7 +12,6 @@ namespace quarvel {
 struct SigningProfile {
     SigningProfile(std::string_view document, const XmlSignerSettings& settings, LogBase& log);
 
-    bool envelopedFirst = false;   // before an inclusive canonicalization
     bool sortsAttributes = false;  // by their names as written
     bool isColombiaTax = false, isPeruTax = false;
     bool hasLocalTime = false;  // in XAdES

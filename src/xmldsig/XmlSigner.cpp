@@ -487,10 +487,6 @@ private:
         const std::string declaration =
             " xmlns:" + (m_settings.sigNamespacePrefix.empty() ? "ds" : m_settings.sigNamespacePrefix) + "=\"" +
             std::string(dsig) + "\"";
-        bool hasEnveloped = false;
-        const auto enveloped = [&] {
-            if (!std::exchange(hasEnveloped, true)) writeTransform(writer, std::string(dsig) + "enveloped-signature");
-        };
         writer.indent(3);
         writer.open("Transforms");
         writer.out += '>';
@@ -514,18 +510,17 @@ private:
                        "count(ancestor-or-self::sig:UBLDocumentSignatures | "
                        "here()/ancestor::sig:UBLDocumentSignatures[1]) &gt; "
                        "count(ancestor-or-self::sig:UBLDocumentSignatures)");
-        if (isEnveloped && m_profile.envelopedFirst && !isUbl && !subtracts) enveloped();
+        // Behind a canonicalization others would not find the signature any more.
+        if (hasXPath || (isEnveloped && !isUbl && !subtracts))
+            writeTransform(writer, std::string(dsig) + "enveloped-signature");
         if (isInclusive) writeTransform(writer, canonicalUri(method, "C14N_11"));
         if (hasXPath) {
-            enveloped();
             writeXPath(writer, xpathUri, "<P:XPath" + declaration + ">", "not(ancestor-or-self::P:Signature)");
         } else if (subtracts) {
             writeXPath(writer, xpath2Uri,
                        "<dsig-xpath:XPath xmlns:dsig-xpath=\"" + std::string(xpath2Uri) + "\"" +
                            (m_settings.sigNamespacePrefix.empty() ? declaration : "") + " Filter=\"subtract\">",
                        "/descendant::P:Signature");
-        } else if (isEnveloped && !isUbl) {
-            enveloped();
         }
         if (isExclusive) {
             const std::string uri = canonicalUri(method, "C14N_11");

@@ -320,7 +320,7 @@ const keyOf = (name) => {
 };
 const signer = (settings = {}, key = 'rsa') => {
   const made = new XmlDSigGen();
-  Object.assign(made, { SigLocation: 'a', Behaviors: 'EnvelopedTransformFirst', ...settings });
+  Object.assign(made, { SigLocation: 'a', ...settings });
   if (key === 'hmac') made.SetHmacKey('a shared secret', 'ascii');
   else assert.ok(made.SetPrivateKey(keyOf(key)));
   return made;
@@ -360,12 +360,12 @@ test('others accept what XmlDSigGen signs, with every kind of key and digest', (
 
 test('every reference, transform and layout of XmlDSigGen holds for others', () => {
   const document = '<?xml version="1.0"?>\n<a xmlns="urn:a" xmlns:p="urn:p" p:z="1" b="2">\n<!-- c --><item Id="i1">tea &amp; <b/></item>\n<c/></a>';
-  const settings = [{}, { SigNamespacePrefix: '' }, { Behaviors: 'IndentedSignature,EnvelopedTransformFirst' },
-    { Behaviors: 'NoXmlShorthand,EnvelopedTransformFirst,Base64CrEntity' }, { SigLocation: 'a|c' }, { SigLocation: 'a|item', SigLocationMod: 1 },
+  const settings = [{}, { SigNamespacePrefix: '' }, { Behaviors: 'IndentedSignature' },
+    { Behaviors: 'NoXmlShorthand,Base64CrEntity' }, { SigLocation: 'a|c' }, { SigLocation: 'a|item', SigLocationMod: 1 },
     { SigLocation: 'a|item', SigLocationMod: 2 }, { Behaviors: 'CompactSignedXml,EnvelopedTransformFirst' },
-    { Behaviors: 'TransformSignatureXPath,EnvelopedTransformFirst' }, { SigNamespacePrefix: '', Behaviors: 'TransformSignatureXPath,EnvelopedTransformFirst' },
+    { Behaviors: 'TransformSignatureXPath' }, { SigNamespacePrefix: '', Behaviors: 'TransformSignatureXPath' },
     { Behaviors: 'TransformSubtractSignature' }, { SignedInfoCanonAlg: 'C14N' }, { SignedInfoCanonAlg: 'C14N_11' },
-    { SignedInfoCanonAlg: 'EXCL_C14N_WithComments', SignedInfoPrefixList: 'p' }, { Behaviors: 'ebXmlTransform,EnvelopedTransformFirst' }];
+    { SignedInfoCanonAlg: 'EXCL_C14N_WithComments', SignedInfoPrefixList: 'p' }, { Behaviors: 'ebXmlTransform' }];
   for (const setting of settings)
     for (const canon of ['C14N', 'EXCL_C14N', 'C14N_WithComments', 'C14N_11']) {
       const made = signer(setting);
@@ -384,10 +384,18 @@ test('every reference, transform and layout of XmlDSigGen holds for others', () 
   const enveloping = create(objects, '');
   assert.match(enveloping, /^<\?xml version="1.0" encoding="UTF-8"\?>\r\n<ds:Signature/);
   check(enveloping);
+
+  // Older documents have the signature left out last, which others refuse.
+  const last = signer({ SignedInfoId: 's1' });
+  last.AddSameDocRef('', 'sha256', 'C14N', '', '');
+  const older = create(last, '<a>tea</a>').replace(/(<ds:Transform [^>]*>)(<ds:Transform [^>]*>)/, '$2$1');
+  const info = new XmlDSig().CanonicalizeFragment(older, 's1', 'EXCL_C14N', '', false);
+  const value = crypto.sign('sha256', Buffer.from(info), fs.readFileSync(at('rsa.key'))).toString('base64');
+  assert.ok(load(older.replace(/SignatureValue>[^<]*/, `SignatureValue>${value}`)).VerifySignature(true));
 });
 
 test('a second signature leaves the first one whole', () => {
-  for (const behavior of ['TransformSignatureXPath,EnvelopedTransformFirst', 'TransformSubtractSignature']) {
+  for (const behavior of ['TransformSignatureXPath', 'TransformSubtractSignature']) {
     let xml = '<a>tea</a>';
     for (const key of ['rsa', 'ec']) {
       const made = signer({ Behaviors: behavior }, key);
@@ -484,7 +492,7 @@ test('documents of some authorities are signed and checked in their ways', () =>
   const verifies = (xml) => load(xml).VerifySignature(true);
   assert.deepEqual([verifies(order), verifies(order.replace('>2<', '>9<')), verifies(order.replace('>3<', '>9<'))], [true, true, false]);
   const soap = 'http://schemas.xmlsoap.org/soap/envelope/';
-  const message = sign(`<a xmlns:s="${soap}"><h s:actor="urn:oasis:names:tc:ebxml-msg:actor:nextMSH">1</h>tea</a>`, { Behaviors: 'ebXmlTransform,EnvelopedTransformFirst' });
+  const message = sign(`<a xmlns:s="${soap}"><h s:actor="urn:oasis:names:tc:ebxml-msg:actor:nextMSH">1</h>tea</a>`, { Behaviors: 'ebXmlTransform' });
   check(message);
   assert.deepEqual([verifies(message.replace('>1<', '>9<')), verifies(message.replace('tea', 'tee'))], [true, false]);
   for (const actor of ['actor', 'xmlns:x="urn:x" x:actor'])
