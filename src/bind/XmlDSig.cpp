@@ -48,8 +48,8 @@ static constexpr Member members[] = {
     method<&ClsXmlDSig::LoadSignatureBd>("LoadSignatureBd"),
     // As LoadSignature.
     method<&ClsXmlDSig::LoadSignatureSb>("LoadSignatureSb"),
-    // What the reference covers; the first is 0. '' is the whole document, "#x" the element whose Id is x, any other
-    // something outside. null: there is no such reference.
+    // What the reference covers; the first is 0. '' is the whole document, "#x" the element whose Id is x, both but for
+    // the signatures in it, and any other something outside. null: there is no such reference.
     method<&ClsXmlDSig::ReferenceUri>("ReferenceUri"),
     // For signatures by a shared secret. The key is a text in this encoding: "base64", "hex", "ascii". No key of the
     // document counts then.
@@ -68,10 +68,12 @@ static constexpr Member members[] = {
     // One reference alone; the first is 0. True says that what it covers is as it was, and nothing of who signed it.
     // RefFailReason has the reason for false.
     method<&ClsXmlDSig::VerifyReferenceDigest>("VerifyReferenceDigest"),
-    // Valid is not enough. What is signed, ReferenceUri tells: '' is the whole document. Who signed, GetCerts tells,
-    // and anybody can make a certificate: load the first by Cert.LoadPem and ask GetCertChain().IsRootTrusted(), or
-    // give the key that you expect to SetPublicKey before. With verifyReferenceDigests false, the contents may have
-    // been changed. Where a DTD gives attributes or text to what is signed, no signature is valid.
+    // Valid is not enough. What is signed, ReferenceUri tells: '' is the whole document but for its signatures. Anybody
+    // can put elements into these, so read by paths, as GetChildContent does, not what a search such as TagContent
+    // finds. Who signed, GetCerts tells, and anybody can make a certificate: load the first by Cert.LoadPem and ask
+    // GetCertChain().IsRootTrusted(), or give the key that you expect to SetPublicKey before. With
+    // verifyReferenceDigests false, the contents may have been changed. Where a DTD gives attributes or text to what is
+    // signed, no signature is valid.
     method<&ClsXmlDSig::VerifySignature>("VerifySignature"),
 };
 
