@@ -388,7 +388,8 @@ private:
             if (place.x.equalsNoCase("left")) x = page.left + marginX;
             if (place.x.equalsNoCase("right")) x = std::max(page.right - marginX - w, page.left + 2);
             if (place.x.equalsNoCase("middle")) x = std::max(page.left + (page.width() - w) / 2, page.left + 2);
-            if (place.y.equalsNoCase("top")) y = page.top - marginY;
+            // Also for words that name no place: 0 would be below the page.
+            if (y == 0 && !place.y.isDecimalNumber(true)) y = page.top - marginY;
             if (place.y.equalsNoCase("bottom")) y = page.bottom + h + marginY;
             return std::pair(x, y);
         };

@@ -114,9 +114,12 @@ test('signatures are seen where they are to be', () => {
   const texts = ['Tea', 'and more'];
   sign('tea.pdf', 'seen.pdf', { appearance: { x: 'right', y: 'bottom', text: texts, image: 'green-check-green-circle' } });
   assert.deepEqual([ink('seen.pdf', 180, 15, 290, 60), ink('seen.pdf', 0, 65, 300, 200), ink('seen.pdf', 0, 0, 150, 200)], [true, false, false]);
-  // The page is smaller than most, and still has its top. The next signature stands under the first one.
-  sign('tea.pdf', 'top.pdf', { appearance: { text: texts } });
-  assert.deepEqual([ink('top.pdf', 0, 145, 100, 190), ink('top.pdf', 0, 0, 300, 140)], [true, false]);
+  // The page is smaller than most, and still has its top, also for words that name no place. The next signature stands
+  // under the first one.
+  for (const place of [{ y: 'middle' }, {}]) {
+    sign('tea.pdf', 'top.pdf', { appearance: { text: texts, ...place } });
+    assert.deepEqual([ink('top.pdf', 0, 145, 100, 190), ink('top.pdf', 0, 0, 300, 140)], [true, false]);
+  }
   sign('top.pdf', 'under.pdf', { appearance: { y: 'under', text: texts } }, { count: 2 });
   assert.deepEqual([ink('under.pdf', 0, 110, 100, 140), ink('under.pdf', 0, 0, 300, 105)], [true, false]);
   // What nobody sees is no place to stand under.
