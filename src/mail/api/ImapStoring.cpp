@@ -34,13 +34,8 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     return append("AppendMail", mailbox, mime, how, progress);
 }
 
-static DataBuffer bytesOf(const XString& mime) {
-    LogNull quiet;
-    return textToMime(mime, quiet);
-}
-
 bool ClsImap::AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* progress) {
-    DataBuffer bytes = bytesOf(mime);
+    DataBuffer bytes = textToMime(mime);
     return append("AppendMime", mailbox, bytes, {.seen = get_AppendSeen()}, progress);
 }
 
@@ -51,7 +46,7 @@ bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime,
         MethodFrame frame(*this, "AppendMimeWithDateStr", MethodFrame::waiting);
         return frame.finish(fail(frame.log(), "The MIME string was passed in the wrong argument."));
     }
-    DataBuffer bytes = bytesOf(mime);
+    DataBuffer bytes = textToMime(mime);
     return append("AppendMimeWithDateStr", mailbox, bytes, {.seen = get_AppendSeen(), .date = date.getUtf8Sb()},
                   progress);
 }
@@ -65,7 +60,7 @@ bool ClsImap::appendWithFlags(TextView method, const XString& mailbox, const XSt
     text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
     header.loadMimeHeaderText(text, nullptr, 0, StringBuffer(), quiet);
     header.getMimeFieldUtf8("Date", how.date);
-    DataBuffer bytes = bytesOf(mime);
+    DataBuffer bytes = textToMime(mime);
     return append(method, mailbox, bytes, how, progress);
 }
 
