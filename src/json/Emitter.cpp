@@ -1,4 +1,5 @@
 #include "core/HashMap.h"
+#include "core/Indentation.h"
 #include "json/Document.h"
 
 namespace quarvel {
@@ -58,7 +59,7 @@ private:
     void newLine(int depth) {
         if (m_params.compact) return;
         lineEnd();
-        m_out.appendCharN(' ', size_t(depth) * 2);
+        m_out.appendCharN(' ', m_indentation.take(size_t(depth) * 2, m_out.getSize()));
     }
 
     // "{$i.count}" and "{$b.flag}" alone in a string stand for a number or a literal, without quotes. What is neither
@@ -78,6 +79,7 @@ private:
 
     const _qvJsonEmitParams& m_params;
     StringBuffer& m_out;
+    Indentation m_indentation;
 };
 
 }  // namespace

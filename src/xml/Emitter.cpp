@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Indentation.h"
 #include "xml/TextWriter.h"
 #include "xml/TreeNode.h"
 
@@ -48,7 +49,7 @@ public:
         if (!m_compact) m_out.put(crlf);
     }
     void indent(int depth) {
-        if (!m_compact) m_out.putBlanks(size_t(std::min(depth, 50)) * 4);
+        if (!m_compact) m_out.putBlanks(m_indentation.take(size_t(std::min(depth, 50)) * 4, m_out.size()));
     }
 
     // False when that is all there is to write of the element.
@@ -89,6 +90,7 @@ private:
     void putTag(const TreeNode& node) { m_out.put(node.getTag().empty() ? "nothing" : node.getTag()); }
 
     TextWriter m_out;
+    Indentation m_indentation;
     const bool m_compact;
     const std::string_view m_doctype;
 };

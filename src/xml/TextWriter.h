@@ -10,7 +10,7 @@ namespace quarvel {
 class TextWriter {
 public:
     explicit TextWriter(StringBuffer& out) : m_store(out.store()) { makeRoom(0); }
-    ~TextWriter() { m_store.setSize(size_t(m_at - m_store.data())); }
+    ~TextWriter() { m_store.setSize(size()); }
     TextWriter(const TextWriter&) = delete;
     TextWriter& operator=(const TextWriter&) = delete;
 
@@ -29,9 +29,11 @@ public:
         m_at += count;
     }
 
+    size_t size() const { return size_t(m_at - m_store.data()); }
+
 private:
     void makeRoom(size_t count) {
-        if (m_at) m_store.setSize(size_t(m_at - m_store.data()));
+        if (m_at) m_store.setSize(size());
         m_at = m_store.makeRoom(count + 64);
         m_end = m_store.data() + m_store.capacity();
     }

@@ -57,6 +57,8 @@ test('HTML becomes a tree, whatever its quality', () => {
   }), '<div>[ab]<b>[d]</b>[e]</div>');
   for (const [nbsp, text] of [[0, 'a b'], [1, 'a\u00A0b'], [2, 'ab'], [3, 'a&amp;nbsp;b']])
     assert.strictEqual(tree('a&nbsp;b', (x) => { x.Nbsp = nbsp; }), `[${text}]`);
+  // Indentation ends before it is nearly all that there is.
+  assert.ok(set(new HtmlToXml(), { Html: '<div>x'.repeat(1e5) }).ToXml().length < 3e7);
 });
 
 test('The XML is well-formed, whatever the page', () => {

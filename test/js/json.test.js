@@ -225,6 +225,9 @@ test('JsonObject loads from everywhere and emits to everywhere', () => {
     json.EmitCrLf = false;
     assert.deepStrictEqual(JSON.parse(json.Emit()), { a: [1, {}], b: '{$name}', c: '' });
     assert.ok(!json.Emit().includes('\r') && json.Emit().includes('\n'));
+    // Indentation doesn't make a large document of a small one.
+    const deep = Object.assign(object(`{"a":${'['.repeat(60)}${'1,'.repeat(3e5)}1${']'.repeat(60)}}`), { EmitCompact: false });
+    assert.ok(deep.Emit().length < 2e7);
     const values = new quarvel.Hashtable();
     values.AddStr('name', 'x"y');
     json.EmitCompact = true;
