@@ -123,6 +123,7 @@ private:
     DataBuffer m_file;
     std::vector<SubSection> m_subSections;       // those of the newest section first
     std::vector<Ref<_qvPdfObject2>> m_trailers;  // the newest first
+    static constexpr size_t mostTrailers = 501;  // that are read
     std::vector<uint32_t> m_xrefStreams;         // where they stand
     uint32_t m_newestSection = 0;                // where it stands
     bool m_newestIsStream = false;

@@ -14,7 +14,6 @@ namespace quarvel {
 
 namespace {
 
-constexpr size_t mostTrailers = 501;
 constexpr size_t mostObjects = 8'388'607;  // that readers must know, by the standard
 constexpr size_t shortestEntry = 4;        // "0 0n"
 

@@ -188,6 +188,7 @@ bool _qvPdf::mayWrite(LogBase& log) const {
 bool _qvPdf::writeOriginalWithUpdates(DataBuffer& out, LogBase& log) {
     out.clear();
     if (m_file.getSize() < 10) return fail(log, "Original PDF too small to be valid PDF.");
+    if (m_trailers.size() >= mostTrailers) return fail(log, "The PDF was changed too often to take another update.");
     if (!mayWrite(log)) return false;
     // What is new comes first into a buffer of its own, so that the large one is made once and in its size.
     DataBuffer added;

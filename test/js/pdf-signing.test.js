@@ -183,6 +183,18 @@ test('a document takes many signatures, one under the other, and each has its na
   // Nothing stands on another one as long as there is room.
   assert.equal(new Set(boxes.slice(0, 30).map(String)).size, 30);
   assert.equal(new Set([...text.matchAll(/\/T\((\w+)\)/g)].map((match) => match[1])).size, 55);
+
+  // Where a file would have more updates than are read, none is made.
+  const starts = text.match(/startxref\s+\d+/g), root = text.match(/\/Root \d+ 0 R/)[0];
+  let updated = `${text}\n`, previous = starts.at(-1).match(/\d+/)[0];
+  for (let i = starts.length; i < 501; i++) {
+    const at = updated.length;
+    updated += `xref\n0 0\ntrailer\n<</Size 999${root}/Prev ${previous}>>\nstartxref\n${at}\n%%EOF\n`;
+    previous = at;
+  }
+  const full = load(file('full.pdf', Buffer.from(updated, 'latin1')));
+  assert.equal(full.SignPdf(json({}), file('no.pdf')), false);
+  assert.match(full.LastErrorText, /changed too often/);
 });
 
 test('what a document has besides stays as it is', () => {
