@@ -15,7 +15,7 @@ class Guarded;
 // task has ended, and tasks that were made between two changes share a copy.
 //
 // What a task changes there (an IV that it made up) is in the object, too: a function that is given to change or learn
-// may run twice, and moves nothing out of its captures. What tasks find for each other (a refreshed token) is no
+// may run twice, and moves nothing out of its captures. What tasks find for each other (an access token) is no
 // setting, and is not kept.
 class KeptSettings {
 public:

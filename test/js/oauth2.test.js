@@ -130,10 +130,8 @@ test('refreshes take turns, and keep what the program sets meanwhile', async (t)
     });
   });
   const oauth = Object.assign(new OAuth2(), { TokenEndpoint: `http://127.0.0.1:${server.port}/`, RefreshToken: 'r0' });
-  const refresh = () => {
-    const task = oauth.RefreshAccessTokenAsync();
-    return new Promise((done) => task.Run(() => done(task.GetResultBool())));
-  };
+  const run = (task) => new Promise((done) => task.Run(() => done(task.GetResultBool())));
+  const refresh = () => run(oauth.RefreshAccessTokenAsync());
   assert.deepStrictEqual(await Promise.all([refresh(), refresh(), refresh()]), [true, true, true], oauth.LastErrorText);
   assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a3', 'r3']);
   const last = refresh();
@@ -141,6 +139,11 @@ test('refreshes take turns, and keep what the program sets meanwhile', async (t)
   oauth.RefreshToken = 'mine';
   assert.ok(await last);
   assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a4', 'mine']);
+  oauth.RefreshToken = 'r4';
+  const tasks = [1, 2].map(() => oauth.RefreshAccessTokenAsync());
+  oauth.RefreshToken = 'of somebody else';
+  assert.deepStrictEqual(await Promise.all(tasks.map(run)), [true, true], oauth.LastErrorText);
+  assert.deepStrictEqual([oauth.AccessToken, oauth.RefreshToken], ['a6', 'of somebody else']);
 });
 
 test('ends each flow with its reason', async (t) => {
@@ -232,9 +235,12 @@ test('goes through a socket of the program', async (t) => {
   assert.strictEqual(oauth.AccessToken, 'b');  // and nothing of it reached the first one
   assert.ok(tunnel.Connect('127.0.0.1', server.port, false, 5000) && oauth.UseConnection(tunnel) && oauth.RefreshAccessToken());
   assert.strictEqual(oauth.AccessToken, 'a');  // one that the program has connected leads where it leads
+  const throughTunnel = oauth.RefreshAccessTokenAsync();
   oauth.TokenEndpoint = `http://127.0.0.1:${await freePort()}/`;
   assert.ok(oauth.UseConnection(new Socket()));
   assert.ok(!oauth.RefreshAccessToken());
   assert.match(oauth.LastErrorText, /Failed to connect to token endpoint\./);
   assert.strictEqual(oauth.RefreshToken, 'r');
+  assert.ok(throughTunnel.Run() && throughTunnel.TaskSuccess, throughTunnel.ResultErrorText);
+  assert.strictEqual(oauth.AccessToken, 'a');
 });

@@ -8,6 +8,10 @@ namespace quarvel {
 
 // Settings and tokens
 
+void ClsOAuth2::keepSettings(KeptSettings& kept) const {
+    ClsBase::keepSettings(kept.keep(m_settings, m_refreshToken, m_connection));
+}
+
 void ClsOAuth2::get(StringBuffer OAuth2Settings::*which, XString& out) const {
     m_settings.read([&](auto& all) { out.setFromUtf8(all.*which); });
 }
@@ -27,20 +31,28 @@ void ClsOAuth2::put_NonceLength(int bytes) {
     putValue(&OAuth2Settings::nonceLength, bytes > 0 ? std::min(bytes, 512) : 4);
 }
 
-OAuth2Tokens& ClsOAuth2::SignIn::current() {
-    if (flow) flow->takeTokens(tokens);
-    return tokens;
+void ClsOAuth2::replaceRefreshToken(const StringBuffer& former, const StringBuffer& token) const {
+    m_refreshToken.learn([&](auto& own) {
+        if (own.equals(former)) own = token;
+    });
+}
+
+OAuth2Tokens& ClsOAuth2::current(SignIn& signIn) const {
+    const StringBuffer former = signIn.tokens.refreshToken;
+    if (signIn.flow && signIn.flow->takeTokens(signIn.tokens)) replaceRefreshToken(former, signIn.tokens.refreshToken);
+    return signIn.tokens;
 }
 
 void ClsOAuth2::getToken(StringBuffer OAuth2Tokens::*which, XString& out) const {
-    m_signIn.change([&](auto& signIn) { out.setFromUtf8(signIn.current().*which); });
+    m_signIn.change([&](auto& signIn) { out.setFromUtf8(current(signIn).*which); });
 }
 
 void ClsOAuth2::putToken(StringBuffer OAuth2Tokens::*which, TextView text) {
     m_signIn.change([&](auto& signIn) {
-        StringBuffer& token = signIn.current().*which;
+        StringBuffer& token = current(signIn).*which;
         token.setString(text);
         token.trim();
+        m_refreshToken.change([&](auto& own) { own = signIn.tokens.refreshToken; });
     });
 }
 
@@ -115,15 +127,18 @@ bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
     Ref<OAuth2Flow> flow;
     const OAuth2Tokens before = m_signIn.change([&](auto& signIn) {
         flow = signIn.flow;
-        return signIn.current();
+        OAuth2Tokens own = current(signIn);
+        own.refreshToken = m_refreshToken.snapshot();
+        return own;
     });
     OAuth2Tokens tokens = before;
     StringBuffer failure;
     const bool success = refreshAccessToken(settings, tokens, failure, connector(), call.io, call.log());
     m_signIn.change([&](auto& signIn) {
+        replaceRefreshToken(before.refreshToken, tokens.refreshToken);
         if (signIn.flow != flow) return;  // the user signs in anew
         signIn.refreshFailure = failure;
-        OAuth2Tokens& now = signIn.current();
+        OAuth2Tokens& now = current(signIn);
         for (auto which : {&OAuth2Tokens::accessToken, &OAuth2Tokens::refreshToken, &OAuth2Tokens::tokenType,
                            &OAuth2Tokens::response})
             if ((now.*which).equals(before.*which)) now.*which = tokens.*which;  // else the application has set it
@@ -183,6 +198,7 @@ bool ClsOAuth2::StartAuth(XString& url) {
     }
     former = nullptr;
     m_signIn.change([](auto& signIn) { signIn = {}; });
+    m_refreshToken.change([](auto& token) { token.clear(); });
     OAuth2Settings settings = m_settings.change([](auto& all) {
         if (all.responseType.isEmpty() && !all.isGoogle()) all.responseType.setString("code");
         return all;

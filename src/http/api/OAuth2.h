@@ -16,7 +16,7 @@ class ClsSocket;
 // Rest sends the token with its requests.
 class ClsOAuth2 final : public ClsBase {
 public:
-    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(m_settings)); }
+    void keepSettings(KeptSettings& kept) const override;
     // Settings. Texts lose the blanks around them, save for those that are put "as they are".
     void get_AppCallbackUrl(XString& out) const { get(&OAuth2Settings::appCallbackUrl, out); }
     void put_AppCallbackUrl(const XString& url) { putTrimmed(&OAuth2Settings::appCallbackUrl, url); }
@@ -100,14 +100,16 @@ private:
         Ref<OAuth2Flow> flow;
         OAuth2Tokens tokens;
         StringBuffer refreshFailure;  // why the last refresh brought no token
-
-        OAuth2Tokens& current();  // with what the flow has brought meanwhile
     };
+    OAuth2Tokens& current(SignIn& signIn) const;  // with what the flow has brought meanwhile
+    // In the tasks that have the former one, too.
+    void replaceRefreshToken(const StringBuffer& former, const StringBuffer& token) const;
     Ref<OAuth2Flow> flow() const;
     OAuth2Connector connector() const;
 
     Guarded<OAuth2Settings> m_settings;
     mutable Guarded<SignIn> m_signIn;
+    mutable Guarded<StringBuffer> m_refreshToken;  // that of m_signIn, or a task's own
     // The application's socket, and where this object has connected it to. Sign-ins that go on share it.
     struct Connection {
         struct Made {
