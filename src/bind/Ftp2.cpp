@@ -178,10 +178,11 @@ static constexpr Member own[] = {
     // Forgets what SessionLog has.
     method<&ClsFtp2::ClearSessionLog>("ClearSessionLog"),
     // Begins TLS if AuthTls or Ssl say so, and logs in. ConnectFailReason has the reason for false: 201 is a failure of
-    // AuthTls, also for a certificate that is not to be trusted, and 301 a refused login.
-    method<&ClsFtp2::Connect>("Connect", withAsync),
+    // AuthTls, also for a certificate that is not to be trusted, and 301 a refused login. Waits for the object's tasks
+    // that were started before.
+    method<&ClsFtp2::Connect>("Connect", withAsync | connectsAnew),
     // Connect without the login; LoginAfterConnectOnly comes next.
-    method<&ClsFtp2::ConnectOnly>("ConnectOnly", withAsync),
+    method<&ClsFtp2::ConnectOnly>("ConnectOnly", withAsync | connectsAnew),
     // Begins TLS after ConnectOnly, as AuthTls does it.
     method<&ClsFtp2::ConvertToTls>("ConvertToTls", withAsync),
     // Lists all that PutTree would do, for PutPlan. Transfers nothing.

@@ -127,8 +127,9 @@ static constexpr Member own[] = {
     // Closes the selected mailbox, whatever the name, and removes for good what is marked as deleted in it. To open
     // another one, SelectMailbox is enough, and removes nothing.
     method<&ClsImap::CloseMailbox>("CloseMailbox", withAsync),
-    // Begins TLS if Ssl or StartTls say so. Login comes next. Ends the connection that there is.
-    method<&ClsImap::Connect>("Connect", withAsync),
+    // Begins TLS if Ssl or StartTls say so. Login comes next. Ends the connection that there is, after the tasks that
+    // were started on it.
+    method<&ClsImap::Connect>("Connect", withAsync | connectsAnew),
     // When uid is true, id is a UID; else the place in the mailbox, from 1 on, which changes when messages go. True
     // also when there is no such UID.
     method<&ClsImap::Copy>("Copy", withAsync),

@@ -164,7 +164,8 @@ static constexpr Member own[] = {
     method<&ClsMailMan::CopyMail>("CopyMail", withAsync | setsSuccessItself),
     // Deletes on the server the mails of a bundle that came from there. See ImmediateDelete.
     method<&ClsMailMan::DeleteBundle>("DeleteBundle", withAsync),
-    // The first is 1. It is gone when the session ends (Pop3EndSession), which you have begun: Pop3BeginSession.
+    // The first is 1. It is gone when the session ends (Pop3EndSession), which you have begun: Pop3BeginSession. For
+    // tasks take an object for each account: they act on whatever session is open then.
     method<&ClsMailMan::DeleteByMsgnum>("DeleteByMsgnum", withAsync),
     // See ImmediateDelete.
     method<&ClsMailMan::DeleteByUidl>("DeleteByUidl", withAsync),

@@ -78,8 +78,8 @@ static constexpr Member members[] = {
     // Ends SetResponseBodyStream.
     method<&ClsRest::ClearResponseBodyStream>("ClearResponseBodyStream"),
     // host is without a path. With autoReconnect each request connects anew when the server has closed the connection,
-    // as most do after a minute; without it, it fails.
-    method<&ClsRest::Connect>("Connect", withAsync),
+    // as most do after a minute; without it, it fails. Waits for the object's tasks that were started before.
+    method<&ClsRest::Connect>("Connect", withAsync | connectsAnew),
     // Also ends a request that runs in a task.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),
     // Sends the data, and replaces the text by the answer.
@@ -178,7 +178,7 @@ static constexpr Member members[] = {
     method<&ClsRest::SetResponseBodyStream>("SetResponseBodyStream"),
     // Speaks over the connection of a Socket, which may have other settings for TLS, or go through a proxy or an SSH
     // server.
-    method<&ClsRest::UseConnection>("UseConnection"),
+    method<&ClsRest::UseConnection>("UseConnection", connectsAnew),
 };
 
 extern constinit const ClassBinding restBinding = classBinding<ClsRest>("Rest", members, withEvents | withTaskCaller);

@@ -81,7 +81,8 @@ static constexpr Member own[] = {
     method<&ClsSFtp::ClearSessionLog>("ClearSessionLog"),
     // Closes what OpenFile or OpenDir has opened. A file that was written is safe only when this is true.
     method<&ClsSFtp::CloseHandle>("CloseHandle", withAsync),
-    // The port is 22 for 0. Compare HostKeyFingerprint, then log in.
+    // The port is 22 for 0. Compare HostKeyFingerprint, then log in. Take an object for each server: this ends the
+    // connection that there is, and a task that still waits for a thread would meet the new one.
     method<&ClsSFtp::Connect>("Connect", withAsync),
     // Connects from the server of an Ssh object, which must have logged in there and has to stay connected.
     method<&ClsSFtp::ConnectThroughSsh>("ConnectThroughSsh", withAsync),

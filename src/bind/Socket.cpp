@@ -147,7 +147,8 @@ static constexpr Member own[] = {
     // Gives the peer this long to read to the end and close, too; 0 is 30 seconds. Tasks that use the connection end.
     method<&ClsSocket::Close>("Close", withAsync),
     // With ssl, by TLS: the server's certificate must name the host, unless RequireSslCertVerify is false. 0 waits for
-    // hours. ConnectFailReason tells why it failed.
+    // hours. ConnectFailReason tells why it failed. Take an object for each server: a task that was started before
+    // could meet this one.
     ofSelected<&ClsSocket::Connect>("Connect", withAsync),
     // Ends TLS and keeps the connection.
     ofSelected<&ClsSocket::ConvertFromSsl>("ConvertFromSsl", withAsync),

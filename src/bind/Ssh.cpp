@@ -69,7 +69,8 @@ static constexpr Member own[] = {
     method<&ClsSsh::CheckConnection>("CheckConnection"),
     // Forgets what SetTtyMode has set, and that the key to erase is DEL.
     method<&ClsSsh::ClearTtyModes>("ClearTtyModes"),
-    // The port is 22 for 0. The login comes next; compare HostKeyFingerprint before.
+    // The port is 22 for 0. The login comes next; compare HostKeyFingerprint before. Take an object for each server:
+    // this ends the connection that there is, and a task that still waits for a thread would meet the new one.
     method<&ClsSsh::Connect>("Connect", withAsync),
     // Connects from the server of another object, which must have logged in there. That one has to stay connected.
     method<&ClsSsh::ConnectThroughSsh>("ConnectThroughSsh", withAsync),

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/MethodFrame.h"
+#include "core/ProgressMonitor.h"
 #include "frame/Convert.h"
 #include "frame/Description.h"
 #include "frame/Host.h"
@@ -153,6 +154,17 @@ void logRefusal(const Environment& environment, ClsBase& object, const char* met
     frame.finish(false);
 }
 
+// What was started on an object meets the connection that it had then.
+void finishTasks(const MethodCall& call, ProgressEvent* progress) {
+    ProgressMonitor monitor(*call.object, progress);
+    LogNull quiet;
+    for (TaskRun* run : call.environment.runsOf(*call.object)) {
+        if (run->finish([&] { return monitor.abortCheck(quiet); })) continue;
+        progress->abortRequested = true;
+        return;
+    }
+}
+
 void onMethod(const FunctionCallbackInfo<Value>& info) {
     MethodCall call(info);
     if (!call.begin(info)) return;
@@ -172,6 +184,8 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
         bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
         size_t before = running.size();
         if (listens) forEachObject(*object, arguments, [&](const ClsBase* one) { running.push_back(one); });
+        // An event function does not wait: a task may need the object whose method has called it.
+        if (data.member.flags & connectsAnew && !before) finishTasks(call, listens ? &progress : nullptr);
         bool success = callMethod(data.member, *object, arguments, result, listens ? &progress : nullptr);
         running.resize(before);
         object->put_LastMethodSuccess(success);

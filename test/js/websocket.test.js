@@ -95,6 +95,9 @@ for (const tls of [false, true]) test(`a WebSocket talks to a server${tls ? ' ov
   assert.ok(other.ReadFrame() && !other.IsConnected && other.CloseConnection());
   while (!server.output().includes('closed 1000')) await new Promise((done) => setTimeout(done, 5));
   assert.match(server.output(), /closed 1000 ü{61}\n/);
+
+  const left = open(server.port, tls), task = left.SendFrameAsync('of its own connection', true);
+  assert.ok(!left.UseConnection(new Rest()) && task.Run() && task.GetResultBool(), task.ResultErrorText);
 });
 
 test('a handshake changes one request, which may wait for another one', async (t) => {

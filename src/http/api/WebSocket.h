@@ -14,7 +14,8 @@ class ClsStringBuilder;
 class ClsWebSocket final : public ClsBase {
 public:
     void keepSettings(KeptSettings& kept) const override {
-        ClsBase::keepSettings(kept.keep(m_idleTimeoutMs, m_closeAutoRespond, m_pingAutoRespond, m_pongAutoConsume));
+        ClsBase::keepSettings(
+            kept.keep(m_link, m_idleTimeoutMs, m_closeAutoRespond, m_pingAutoRespond, m_pongAutoConsume));
     }
     bool get_CloseAutoRespond() const { return m_closeAutoRespond; }
     void put_CloseAutoRespond(bool respond) { m_closeAutoRespond = respond; }
