@@ -29,13 +29,13 @@ const openssl = (args, input) => {
 test('settings take names as people write them', () => {
   const made = new Vedor2();
   for (const [name, first, ...changes] of [
-    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', 'Serpent'], ['AES-256', 'aes256'], ['Rijndael', 'rijndael']],
+    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', 'Serpent'], ['AES_256', 'aes_256'], ['AES-128-CBC', 'aes128cbc'], ['AES-256-GCM', 'AES-256-GCM'], ['Rijndael', 'rijndael']],
     ['CipherMode', 'cbc', ['CTR', 'ctr'], ['Counter', 'Counter'], ['CBC-Mode', 'cbc']],
     ['HashAlgorithm', 'sha1', [' SHA-256', 'sha256'], ['Blake2b-512', 'blake2b-512'], ['whirlpool', 'whirlpool']],
     ['MacAlgorithm', 'hmac', ['Poly-1305', 'poly1305'], ['umac', 'umac'], ['other', 'hmac']],
     ['OaepHash', 'sha256', ['SHA384', 'sha384']],
     ['OaepMgfHash', 'sha1'],
-    ['Pkcs7CryptAlg', 'aes', ['rc2', 'rc2'], ['Serpent', 'Serpent'], ['', 'aes']],
+    ['Pkcs7CryptAlg', 'aes', ['rc2', 'rc2'], ['Serpent', 'Serpent'], ['aes-cbc', 'aes'], ['', 'aes']],
     ['Charset', 'utf-8', [' Shift_JIS', 'shift_jis'], ['ansi', 'utf-8'], ['nobody knows', 'utf-8']],
     ['SigningAlg', 'PKCS1-V1_5', ['rsassa-pss', 'RSASSA-PSS'], ['sha256WithRSA', 'PKCS1-V1_5']],
     ['BCryptWorkFactor', 10, [2, 4], [40, 31]],

@@ -44,16 +44,19 @@ bool cryptAlgorithmIdToName(int id, StringBuffer& out) {
     return id > 0 && size_t(id) < std::size(names) && out.append(names[id]);
 }
 
+// How long the key is, and that blocks are chained, other settings say.
+static bool isAes(StringBuffer name) {
+    for (const char* said : {"_", "cbc", "128", "192", "256"}) name.replaceAllOccurrences(said, "");
+    return name.equals("aes");
+}
+
 int cryptAlgorithmNameToId(TextView name, bool* found) {
     StringBuffer text(name);
     text.removeCharOccurrences('-');
     text.trim();
     text.toLowerCase();
     if (found) *found = true;
-    // How long the key is, other settings say.
-    for (const char* aes : {"aes", "aes128", "aes192", "aes256"})
-        if (text.equals(aes)) return CipherId::aes;
-    if (text.beginsWith("rijn") || text.beginsWith("rjin")) return CipherId::aes;
+    if (isAes(text) || text.beginsWith("rijn") || text.beginsWith("rjin")) return CipherId::aes;
     if (text.equals("blowfish2")) return CipherId::blowfish;
     if (text.equals("pbes1")) return CipherId::pbes1;
     if (text.equals("pbes2")) return CipherId::pbes2;
