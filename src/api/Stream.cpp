@@ -30,16 +30,16 @@ void ClsStream::put_SourceFile(const XString& path) {
 }
 
 void ClsStream::get_StringCharset(XString& out) const {
-    m_text.read([&](auto& text) { out.setFromUtf8(text.charsetName); });
+    m_charset.read([&](auto& own) { out.setFromUtf8(own.name); });
 }
 void ClsStream::put_StringCharset(const XString& charset) {
     _qvCharset chosen;
     chosen.setByName(charset);
-    m_text.change([&](auto& text) {
-        text.charsetName.setString(charset);
-        text.codePage = chosen.getCodePage();
-        text.pieces.changeCodePage(text.codePage);
+    m_charset.change([&](auto& own) {
+        own.name.setString(charset);
+        own.codePage = chosen.getCodePage();
     });
+    m_pieces.change([&](auto& pieces) { pieces.changeCodePage(chosen.getCodePage()); });
 }
 
 int ClsStream::get_Length32() {
@@ -75,9 +75,9 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
     DataBuffer bytes;
     _qvCharset chosen;
     chosen.setByName(charset);
-    const bool converted =
-        !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
-        (m_stringBom ? text.getConvertedCharsetWithPreamble(chosen, bytes) : text.getConvertedCharset(chosen, bytes));
+    const bool converted = !EncodingConvert::needsLookAlikes(chosen.getCodePage(), text) &&
+                           (get_StringBom() ? text.getConvertedCharsetWithPreamble(chosen, bytes)
+                                            : text.getConvertedCharset(chosen, bytes));
     if (converted) return canTakeSource(frame.log()) && setWholeSource(bytes);
     frame.log().LogError("Failed to convert to StringCharset");
     frame.log().LogDataX("charset", charset);
@@ -87,7 +87,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 void ClsStream::Reset() {
     MethodFrame frame(*this, "Reset", MethodFrame::brief);
     reset();
-    m_text.change([](auto& text) { text.pieces = TextPieces(text.codePage); });
+    m_pieces.change([&](auto& pieces) { pieces = TextPieces(codePage()); });
 }
 
 bool ClsStream::RunStream(ProgressEvent* progress) {
@@ -104,16 +104,16 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
 // Text
 
 size_t ClsStream::wholeCharacters(const DataBuffer& bytes) const {
-    return m_text.read(
-        [&](auto& text) { return TextPieces::finishedBytes(text.pieces.codePageWith(bytes.bytes()), bytes.bytes()); });
+    return m_pieces.read(
+        [&](auto& pieces) { return TextPieces::finishedBytes(pieces.codePageWith(bytes.bytes()), bytes.bytes()); });
 }
 
 // The next piece of the text
 bool ClsStream::decode(const DataBuffer& bytes, XString& out, LogBase& log) {
     DataBuffer piece;
-    const int codePage = m_text.change([&](auto& text) {
-        text.pieces.add(bytes.bytes(), true, piece);
-        return text.pieces.codePage();
+    const int codePage = m_pieces.change([&](auto& pieces) {
+        pieces.add(bytes.bytes(), true, piece);
+        return pieces.codePage();
     });
     return bytesToTextCp(codePage, piece, out, log);
 }
@@ -149,17 +149,16 @@ bool ClsStream::readTextThrough(const DataBuffer& match, XString& out, const _qv
 }
 
 bool ClsStream::writeText(const XString& text, const _qvIoParams& io, LogBase& log) {
-    const bool bom = m_stringBom;
-    const int codePage = this->codePage();
+    const Charset charset = m_charset.snapshot();
+    const bool bom = charset.bom;
+    const int codePage = charset.codePage;
     if (!bom && codePage == codepage::utf8) return appWrite(text.getUtf8(), text.getSizeUtf8(), io, log);
     DataBuffer bytes;
     if (!EncodingConvert::needsLookAlikes(codePage, text) &&
         (bom ? text.getConvertedWithPreamble(codePage, bytes) : text.getConverted(codePage, bytes)))
         return appWrite(bytes.getData(), bytes.getSize(), io, log);
     log.LogError("Failed to convert to StringCharset");
-    XString charset;
-    get_StringCharset(charset);
-    log.LogDataX("StringCharset", charset);
+    log.LogDataSb("StringCharset", charset.name);
     return false;
 }
 

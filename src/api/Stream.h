@@ -15,6 +15,7 @@ class ClsStream final : public ClsBase, public ByteStream {
 public:
     ClsStream() = default;
     size_t getHeapSize() const override { return getPipesSize(); }
+    void keepSettings(KeptSettings& kept) const override { ClsBase::keepSettings(kept.keep(files, m_charset)); }
 
     bool get_CanRead() const { return true; }
     bool get_CanWrite() const { return true; }
@@ -34,16 +35,24 @@ public:
     void put_ReadTimeoutMs(int ms) { readTimeoutMs = ms; }
     void get_SinkFile(XString& out) const;
     void put_SinkFile(const XString& path);
-    bool get_SinkFileAppend() const { return sinkFileAppend; }
-    void put_SinkFileAppend(bool append) { sinkFileAppend = append; }
+    bool get_SinkFileAppend() const { return choice(&Files::sinkAppend); }
+    void put_SinkFileAppend(bool append) { choose(&Files::sinkAppend, append); }
     void get_SourceFile(XString& out) const;
     void put_SourceFile(const XString& path);
-    int get_SourceFilePart() const { return filePart; }
-    void put_SourceFilePart(int part) { filePart = part < 0 ? filePart.load() : part; }
-    int get_SourceFilePartSize() const { return filePartSize; }
-    void put_SourceFilePartSize(int size) { filePartSize = size < 0 ? filePartSize.load() : size; }
-    bool get_StringBom() const { return m_stringBom; }
-    void put_StringBom(bool bom) { m_stringBom = bom; }
+    int get_SourceFilePart() const { return choice(&Files::part); }
+    void put_SourceFilePart(int part) {
+        if (part >= 0) choose(&Files::part, part);
+    }
+    int get_SourceFilePartSize() const { return choice(&Files::partSize); }
+    void put_SourceFilePartSize(int size) {
+        if (size >= 0) choose(&Files::partSize, size);
+    }
+    bool get_StringBom() const {
+        return m_charset.read([](auto& charset) { return charset.bom; });
+    }
+    void put_StringBom(bool bom) {
+        m_charset.change([=](auto& charset) { charset.bom = bom; });
+    }
     void get_StringCharset(XString& out) const;
     void put_StringCharset(const XString& charset);
     int get_WriteFailReason() const { return writeFailReason(); }
@@ -76,8 +85,16 @@ public:
 private:
     class Call;
 
+    template <class T>
+    T choice(T Files::*which) const {
+        return files.read([=](auto& all) { return all.*which; });
+    }
+    template <class T>
+    void choose(T Files::*which, T value) {
+        files.change([=](auto& all) { all.*which = value; });
+    }
     int codePage() const {
-        return m_text.read([](auto& text) { return text.codePage; });
+        return m_charset.read([](auto& charset) { return charset.codePage; });
     }
     size_t wholeCharacters(const DataBuffer& bytes) const;
     bool decode(const DataBuffer& bytes, XString& out, LogBase& log);
@@ -86,13 +103,13 @@ private:
     bool readTextThrough(const DataBuffer& match, XString& out, const _qvIoParams& io, LogBase& log);
     bool writeText(const XString& text, const _qvIoParams& io, LogBase& log);
 
-    struct Text {
-        StringBuffer charsetName{"utf-8"};
+    struct Charset {
+        StringBuffer name{"utf-8"};
         int codePage = codepage::utf8;
-        TextPieces pieces;  // what the text read so far says of the rest: its byte order and modes
+        bool bom = false;  // in front of each text that is written
     };
-    Guarded<Text> m_text;
-    std::atomic<bool> m_stringBom{false};
+    Guarded<Charset> m_charset;
+    Guarded<TextPieces> m_pieces;  // what the text read so far says of the rest: its byte order and modes
 };
 
 // Writes into a stream, for everything that writes to an output.

@@ -78,7 +78,8 @@ static constexpr Member members[] = {
     // Forgets source, sink and numbers, so that the stream can be used anew. SourceFile, SinkFile and the other
     // settings stay.
     method<&ClsStream::Reset>("Reset"),
-    // Copies all of the source to the sink. A second call copies nothing, with true, unless Reset comes before.
+    // Copies all of the source to the sink. A second call with the same files copies nothing, with true, unless Reset
+    // comes before.
     method<&ClsStream::RunStream>("RunStream", withAsync | runsStream),
     // What this stream writes, the other one reads.
     method<&ClsStream::SetSinkStream>("SetSinkStream"),

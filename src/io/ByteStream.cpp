@@ -18,7 +18,9 @@ int64_t ByteStream::remainingLength() {
     if (FileSys::getFileType(files.snapshot().source, log) == FileSys::otherType) return 0;
     CritSecExitor lock(m_sourceLock);
     if (m_sourceEnded) return 0;
-    if (!m_sourceFile && !openSourceFile(log)) return announcedLength;
+    const bool isOpen = bool(m_sourceFile);
+    if (!isOpen && !openSourceFile(log)) return announcedLength;
+    if (!isOpen) m_sourceFile = nullptr;  // who reads next may have another file
     return m_sourceRemaining == untilItsEnd ? 0 : m_sourceRemaining;
 }
 
@@ -102,6 +104,15 @@ void ByteStream::reset() {
     m_readFailReason = m_writeFailReason = noFailure;
     m_numReceived = m_numSent = 0;
     m_running = m_sourceEnded = m_sinkFinished = m_writeClosed = false;
+}
+
+// With other files than the last run had, as each task has its own, it is another copy.
+bool ByteStream::beginRun() {
+    if (m_running.exchange(true)) return false;
+    const Files now = files.snapshot();
+    if (m_sinkFinished && hasSinkFile() && !now.areSame(m_lastRun) && restartSourceFile()) m_sinkFinished = false;
+    m_lastRun = now;
+    return true;
 }
 
 bool ByteStream::pump(ProgressMonitor& monitor, const _qvIoParams& io, LogBase& log) {

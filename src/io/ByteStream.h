@@ -22,11 +22,16 @@ public:
     // Settings, which may change at any time. The names say whether a file is the source, or the sink.
     struct Files {
         StringBuffer source, sink;
+        int part = 0, partSize = 0;  // of the source; without a size, all of it
+        bool sinkAppend = false;
+
+        bool areSame(const Files& other) const {
+            return source.equals(other.source) && sink.equals(other.sink) && part == other.part &&
+                   partSize == other.partSize;
+        }
     };
     Guarded<Files> files;
-    std::atomic<int> filePart{0}, filePartSize{0};  // of the source file; without a size, all of it
     std::atomic<int> chunkSize{65536}, readTimeoutMs{30000}, writeTimeoutMs{30000};
-    std::atomic<bool> sinkFileAppend{false};
     std::atomic<int64_t> announcedLength{-1};  // of a source that is no file
 
     // Links. Both sides of one share a pipe.
@@ -42,7 +47,7 @@ public:
 
     // For those who work on a stream: a run sets running (false: one is under way), and reads and writes until the end
     // flag is set.
-    [[nodiscard]] bool beginRun() { return !m_running.exchange(true); }
+    [[nodiscard]] bool beginRun();
     void endRun() { m_running = false; }
     // Who will run the stream soon, on another thread, says so here: from now on the program feeds the source and
     // drains the sink. Each claim is given back.
@@ -131,6 +136,7 @@ private:
     static constexpr int64_t untilItsEnd = INT64_MAX;  // of a pipe or device, which tells no size
     int64_t m_sourceRemaining = 0;
     std::unique_ptr<OutputFile> m_sinkFile;
+    Files m_lastRun;
 
     std::atomic<bool> m_running{false}, m_sourceEnded{false}, m_sinkFinished{false}, m_writeClosed{false};
     std::atomic<int> m_claims{0};

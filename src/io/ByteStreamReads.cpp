@@ -22,9 +22,10 @@ static Ref<_qvStreamBuf> waitForPipe(Get get, uint32_t timeoutMs, const _qvStrea
 // Opens the file, or the part of it that is wanted, and says how much there is to read.
 bool ByteStream::openSourceFile(LogBase& log) {
     auto file = std::make_unique<_qvFileDataSource>();
-    if (!file->openDataSourceFile(files.snapshot().source, log)) return false;
-    const int64_t size = file->getFileSize64(&log), partSize = filePartSize;
-    const int64_t start = filePart * partSize;
+    const Files names = files.snapshot();
+    if (!file->openDataSourceFile(names.source, log)) return false;
+    const int64_t size = file->getFileSize64(&log), partSize = names.partSize;
+    const int64_t start = names.part * partSize;
     m_sourceRemaining = size <= 0 && !partSize ? untilItsEnd : std::max<int64_t>(size - start, 0);
     if (partSize) m_sourceRemaining = std::min(m_sourceRemaining, partSize);
     if (start && m_sourceRemaining && !file->seekAbsolute(start, log)) {

@@ -9,8 +9,9 @@ namespace quarvel {
 bool ByteStream::openSinkFile(LogBase& log) {
     CritSecExitor lock(m_sinkLock);
     if (m_sinkFile) return true;
-    StringBuffer path = files.snapshot().sink;
-    m_sinkFile = sinkFileAppend ? OutputFile::openForAppendUtf8(path, log) : OutputFile::createFileUtf8(path, log);
+    const Files names = files.snapshot();
+    m_sinkFile =
+        names.sinkAppend ? OutputFile::openForAppendUtf8(names.sink, log) : OutputFile::createFileUtf8(names.sink, log);
     if (!m_sinkFile) m_writeFailReason = failed;
     return bool(m_sinkFile);
 }

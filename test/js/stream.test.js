@@ -53,6 +53,16 @@ test('a run copies a file, and tells how far it is', () => {
   assert.deepEqual([copy.ReadFailReason, /No such file/.test(copy.LastErrorText)], [4, true]);
 });
 
+test('each task copies between the files of its call', async () => {
+  const copy = stream(), names = ['one', 'two', 'three'], tasks = names.map((name) => {
+    Object.assign(copy, { SourceFile: file(name, name), SinkFile: file(`${name}.copy`) });
+    return copy.RunStreamAsync();
+  });
+  assert.equal(copy.Length, 5);
+  for (const task of tasks) assert.ok((await run(task)).GetResultBool(), task.ResultErrorText);
+  assert.deepEqual(names.map((name) => fs.readFileSync(file(`${name}.copy`), 'utf8')), names);
+});
+
 test('reads of every kind find what the one before left', () => {
   const text = source('abcENDxyz\r\nlast line');
   assert.equal(text.ReadUntilMatch('END'), 'abcEND');
