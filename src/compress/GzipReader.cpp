@@ -5,8 +5,8 @@
 #include "compress/Inflate.h"
 #include "compress/Lzw.h"
 #include "compress/SourceWindow.h"
+#include "compress/SummedOutput.h"
 #include "core/ByteReader.h"
-#include "core/Crc32.h"
 #include "core/DataBuffer.h"
 #include "io/DataSource.h"
 #include "io/Output.h"
@@ -17,20 +17,6 @@ namespace {
 
 constexpr uint8_t signatureStart = 0x1F, gzipMark = 0x8B, compressMark = 0x9D;
 constexpr size_t trailerSize = 8;
-
-// Passes on what a member gives and sums it up for its trailer.
-class SummedOutput final : public _qvOutput {
-public:
-    explicit SummedOutput(_qvOutput& next) : m_next(next) {}
-    bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
-        crc = crc32(crc, bytes, count);
-        return m_next.writeBytes(bytes, count, io, log);
-    }
-    uint32_t crc = 0;
-
-private:
-    _qvOutput& m_next;
-};
 
 // Keeps the beginning of what may turn out to be no member. What is longer is one.
 class HeldOutput final : public _qvOutput {

@@ -6,6 +6,7 @@
 #include "compress/FileCodec.h"
 #include "compress/Inflate.h"
 #include "compress/SourceWindow.h"
+#include "compress/SummedOutput.h"
 #include "io/DataSource.h"
 #include "io/FileInfo.h"
 #include "io/FileSys.h"
@@ -134,24 +135,31 @@ bool GzipDecoder::decode(std::span<const uint8_t>& in, _qvOutput& out, const _qv
                 if (!m_header.read(in)) return reportBadHeader(m_header, log);
                 if (!m_header.isComplete()) break;
                 m_inflater = std::make_unique<InflateState>(false);
+                m_crc = m_size = 0;
                 m_first = false;
                 m_step = Step::data;
                 break;
             }
             case Step::data: {
                 size_t unconsumed;
-                if (!m_inflater->inflateBlock(in, unconsumed, out, io, log)) return false;
+                SummedOutput summed(out);
+                summed.crc = m_crc;
+                if (!m_inflater->inflateBlock(in, unconsumed, summed, io, log)) return false;
+                m_crc = summed.crc;
+                m_size += uint32_t(summed.getBytesWritten());
                 in = in.last(unconsumed);
-                if (!m_inflater->isFinished()) break;
-                m_trailerLeft = trailerSize;
-                m_step = Step::trailer;
+                if (m_inflater->isFinished()) m_step = Step::trailer;
                 break;
             }
             case Step::trailer: {
-                const size_t count = std::min(m_trailerLeft, in.size());
+                const size_t count = std::min(trailerSize - m_trailer.getSize(), in.size());
+                m_trailer.append(in.first(count));
                 in = in.subspan(count);
-                m_trailerLeft -= count;
-                if (m_trailerLeft > 0) break;
+                if (m_trailer.getSize() < trailerSize) break;
+                DataBuffer expected;
+                appendGzipTrailer(expected, m_crc, m_size);
+                m_matches &= m_trailer.equals(expected);
+                m_trailer.clear();
                 m_header = {};
                 m_step = Step::header;
                 break;

@@ -34,8 +34,8 @@ bool gzipSource(_qvDataSource& source, _qvOutput& output, const GzipMember& memb
 bool gzipDbToDb(const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor, LogBase& log);
 bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log);
 
-// Reading. What peers send is read leniently: the trailer is not compared with the data, and data that are cut off
-// give what they hold. In a file that is being replaced, they are a failure.
+// Reading, leniently: the trailer is not compared with the data, and data that are cut off give what they hold. In a
+// file that is being replaced, they are a failure.
 
 // Gives the header's length and leaves the source behind it; 0 when there is none.
 uint32_t consumeGzipHeader(_qvDataSource& source, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
@@ -59,6 +59,8 @@ public:
     bool hasHeader(LogBase& log) const;
     // True when the members that have begun have all that belongs to them.
     bool isWhole() const { return isEnded() || (m_step == Step::header && !m_first && m_header.length() == 0); }
+    // And when they are what their trailers say.
+    bool isIntact() const { return isWhole() && m_matches; }
 
 private:
     enum class Step { header, data, trailer, ended };
@@ -67,7 +69,9 @@ private:
     bool m_first = true;
     GzipHeader m_header;
     std::unique_ptr<InflateState> m_inflater;
-    size_t m_trailerLeft = 0;
+    uint32_t m_crc = 0, m_size = 0;  // of the member
+    DataBuffer m_trailer;
+    bool m_matches = true;
 };
 
 }  // namespace quarvel

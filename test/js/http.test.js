@@ -331,6 +331,7 @@ test('downloads go on where they broke off', async (t) => {
 test('a download brings the file as it is served, or fails', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     const packed = zlib.gzipSync('content'), [, name] = request.url.split('/');
+    if (name === 'damaged') packed[packed.length - 8] ^= 1;  // its check sum
     if (/^3/.test(name)) return response.writeHead(+name, { Location: `/${name}` }).end('elsewhere');
     if (name === 'breaks') {
       const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251)), all = zlib.gzipSync(long);
@@ -353,6 +354,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
     assert.ok(http.ResumeDownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
   }
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
+  assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`)], [null, false]);
   // Where a compressed answer breaks off, the next call goes on with what it held.
   const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251));
   for (const first of ['DownloadBd', 'ResumeDownloadBd']) {

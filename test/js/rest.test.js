@@ -215,6 +215,7 @@ test('reads answers in every framing', async (t) => {
     [plain(deflated, 'Content-Encoding: deflate\r\n'), 'squeezed'],
     [chunked(chunks(zipped, 7), 'Content-Encoding: gzip\r\n'), 'squeezed'],
     [chunked(chunks(zipped.slice(0, -9), 7), 'Content-Encoding: gzip\r\n'), null, /The compressed response body is not whole\./],
+    [plain(`${zipped.slice(0, -8)}sums${zipped.slice(-4)}`, 'Content-Encoding: gzip\r\n'), null, /The compressed response body is not whole\./],
     [plain(deflated.slice(0, -5), 'Content-Encoding: deflate\r\n'), null, /The compressed response body is not whole\./],
     [plain('as it is', 'Content-Encoding: gzip\r\n'), 'as it is'],
     [plain('\x0B\x02abc\x03', 'Content-Encoding: br\r\nContent-Type: text/plain; charset=iso-8859-1\r\n'),

@@ -58,7 +58,7 @@ bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, con
     _qvOutput& output = *target.begin(header, log);
     GzipDecoder decoder;
     auto rest = std::as_const(body).bytes();
-    if (!decoder.decode(rest, output, monitor, log) || !decoder.isWhole())
+    if (!decoder.decode(rest, output, monitor, log) || !decoder.isIntact())
         return fail(log, "Failed to ungzip response data.");
     if (monitor) monitor->progressInfoInt("UnGzippedLength", int64_t(inflated.getSize()));
     body.takeDb(inflated);

@@ -27,7 +27,7 @@ public:
     }
     bool finish(LogBase& log) {
         if (m_kind == Kind::open) return m_target.writeBytes(m_start.getData(), m_start.getSize(), {}, log);
-        return m_kind == Kind::plain || m_decoder.isWhole() || fail(log, "Failed to ungzip response data.");
+        return m_kind == Kind::plain || m_decoder.isIntact() || fail(log, "Failed to ungzip response data.");
     }
 
 private:

@@ -284,7 +284,7 @@ bool UploadExchange::ungzip(const HttpResponseHeader& header, LogBase& log) {
     _qvOutput& output = *target.begin(header, log);
     GzipDecoder decoder;
     auto rest = std::as_const(body).bytes();
-    if (decoder.decode(rest, output, nullptr, log) && decoder.isWhole()) body.takeDb(inflated);
+    if (decoder.decode(rest, output, nullptr, log) && decoder.isIntact()) body.takeDb(inflated);
     return !output.hasFailed();
 }
 

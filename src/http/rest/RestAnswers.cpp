@@ -46,7 +46,7 @@ public:
         size_t unconsumed;
         return m_zlib.isFinished() || m_zlib.inflateBlock(in, unconsumed, m_out, io, log);
     }
-    bool isWhole() const { return m_isGzip ? m_gzip.isWhole() : m_zlib.isFinished(); }
+    bool isWhole() const { return m_isGzip ? m_gzip.isIntact() : m_zlib.isFinished(); }
 
 private:
     const bool m_isGzip;
