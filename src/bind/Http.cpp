@@ -287,7 +287,7 @@ static constexpr Member own[] = {
     // For OAuthSigMethod "RSA-SHA1".
     method<&ClsHttp::SetOAuthRsaKey>("SetOAuthRsaKey"),
     // Goes with every request from now on, except those that an HttpRequest makes, which has its own. An empty value
-    // removes the field. A redirect to another host takes it along, unless it is Authorization or Cookie.
+    // removes the field. A redirect to another host or port takes it along, unless it is Authorization or Cookie.
     method<&ClsHttp::SetRequestHeader>("SetRequestHeader"),
     // Replaces {$name} in the URLs of later requests, percent-encoded. Those that are not set vanish.
     method<&ClsHttp::SetUrlVar>("SetUrlVar"),

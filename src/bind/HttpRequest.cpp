@@ -41,7 +41,8 @@ static constexpr Member members[] = {
     method<&ClsHttpRequest::AddFileForUpload>("AddFileForUpload"),
     // As AddFileForUpload, with the type of the content, as in "image/png". Otherwise the name's ending tells it.
     method<&ClsHttpRequest::AddFileForUpload2>("AddFileForUpload2"),
-    // Replaces a field of that name. A redirect to another host takes it along, unless it is Authorization or Cookie.
+    // Replaces a field of that name. A redirect to another host or port takes it along, unless it is Authorization or
+    // Cookie.
     method<&ClsHttpRequest::AddHeader>("AddHeader"),
     // Signs the parameters for Amazon MWS. Call it last.
     method<&ClsHttpRequest::AddMwsSignature>("AddMwsSignature"),

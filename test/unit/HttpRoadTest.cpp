@@ -5,6 +5,7 @@
 #include "HttpFixture.h"
 #include "core/ProgressMonitor.h"
 #include "http/engine/HttpRequestModel.h"
+#include "http/engine/HttpRoute.h"
 #include "io/SysTime.h"
 
 using namespace quarvel;
@@ -129,6 +130,22 @@ TEST_F(HttpRoadTest, CredentialsStayWithTheirHost) {
     request.setHeaderField("Authorization", "own", false, log);
     EXPECT_EQ(post(to(302, "/x"), request), "200 GET /x authorization=own");
     EXPECT_EQ(post(to(302, elsewhere("/x")), request), "200 GET /x");
+
+    // Another port may be another user's.
+    const auto stays = [](const char* from, const char* to) {
+        const auto routeTo = [](const char* address) {
+            UrlObject url;
+            LogNull quiet;
+            url.urlObject_loadUrl(address, quiet);
+            return HttpRoute(url);
+        };
+        return routeTo(from).staysWithServer(routeTo(to));
+    };
+    EXPECT_TRUE(stays("http://a.test/", "https://A.test/"));
+    EXPECT_TRUE(stays("https://a.test:8443/", "https://a.test:8443/b"));
+    EXPECT_FALSE(stays("https://a.test/", "http://a.test/"));
+    EXPECT_FALSE(stays("http://a.test:8080/", "http://a.test:8081/"));
+    EXPECT_FALSE(stays("http://a.test:8080/", "https://a.test/"));
 
     // Those of a URL stay in force for its host.
     options.authToken.clear();

@@ -175,12 +175,12 @@ HttpRoad::Next HttpRoad::followRedirect(HttpAsked& asked, HttpResult& result) {
     if (!isHttp || !next.urlObject_loadUrl(newUrl, m_log))
         return (failRedirect("Redirect URL is invalid.", result), Next::failed);
 
-    const bool isOtherHost = !next.host.equalsNoCase(m_route.host);
-    const bool leavesHost = isOtherHost || (m_route.tls && !next.tls);
+    const HttpRoute onward(next);
+    const bool leavesHost = !m_route.staysWithServer(onward);
     if (leavesHost) leaveHost(next.host);
     if (m_kind != Kind::full) m_options.takeCredentials(next, m_log);
     asked.follow(next, result.status(), leavesHost, m_options);
-    m_route = HttpRoute(next);
+    m_route = onward;
     m_connection.reset();
     m_login.restart();
     ++m_redirects;

@@ -61,4 +61,9 @@ bool HttpRoute::sameRoute(const HttpRoute& other) const {
            proxyHost.equalsNoCase(other.proxyHost) && proxyPort == other.proxyPort && tunnel == other.tunnel;
 }
 
+bool HttpRoute::staysWithServer(const HttpRoute& next) const {
+    const bool turnsToTls = !tls && port == 80 && next.tls && next.port == 443;
+    return next.host.equalsNoCase(host) && (turnsToTls || (next.port == port && next.tls >= tls));
+}
+
 }  // namespace quarvel

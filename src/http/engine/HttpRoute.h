@@ -32,6 +32,9 @@ struct HttpRoute {
     // "host:port" as the Host field has it: without the ports 80 and 443, whatever the scheme.
     void appendHost(StringBuffer& out) const;
     bool sameRoute(const HttpRoute& other) const;
+    // Whether who is sent there may take his credentials along. Another port may be somebody else's, except for the
+    // usual step to TLS.
+    bool staysWithServer(const HttpRoute& next) const;
 };
 
 // The value of an Authorization field for Basic.
