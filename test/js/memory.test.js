@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { Worker } = require('node:worker_threads');
 const {
-  Asn, Compression, Csv, Email, EmailBundle, Gzip, Hashtable, Http, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
+  Asn, Compression, Csv, Email, EmailBundle, Gzip, Hashtable, Http, HttpRequest, JsonArray, JsonObject, Log, Rest, Stream, StringArray, StringBuilder, Xml,
 } = require('../..');
 
 const builder = (text) => {
@@ -27,9 +27,16 @@ const longText = 'x'.repeat(megabyte), mime = Buffer.from(`MIME-Version: 1.0\r\n
 const mail = new Email();
 for (let i = 0; i < 1000; ++i) mail.AddTo('', `somebody${i}@example.org`);
 
+const request = new HttpRequest(), uploads = [];
+request.LoadBodyFromBytes(part);
+
 const works = {
   'Small objects': () => new Http(),  // the first, since what it takes stays with the process
   Asn: () => new Asn().LoadEncoded(octets, 'base64'),
+  'Copies of a request with a long body': () => {
+    request.AddHeader('X-Number', String(uploads.length));
+    uploads.push(new Http().SynchronousRequestAsync('localhost', 9, false, request));
+  },
   Buffers: () => new Gzip().UncompressMemory(packed),
   texts: () => json.GetAsString(),
   Task: () => new Gzip().UncompressMemoryAsync(packed).Run(),

@@ -27,6 +27,7 @@ bool render(const _qvHttpRequest& request, RenderedRequest& out, LogBase& log) {
 
 void ClsHttpRequest::keepSettings(KeptSettings& kept) const {
     CritSecExitor lock(*this);
+    if (m_request.use_count() == 1) m_request->shareBytes();  // else a task has it, and may be reading
     ClsBase::keepSettings(kept.keepAs(m_ofTask, m_request));
 }
 
@@ -302,6 +303,7 @@ bool ClsHttpRequest::AddSubHeader(int index, const XString& name, const XString&
 
 void ClsHttpRequest::takeBody(DataBuffer& body) {
     content().data.body.takeDb(body);
+    content().data.bodyLender.reset();
     m_bodySize = content().data.body.getCapacity();
 }
 

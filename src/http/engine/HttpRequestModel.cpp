@@ -301,10 +301,12 @@ std::unique_ptr<_qvHttpRequest> _qvHttpRequest::lend() const {
     copy->data.fileOffset = data.fileOffset;
     copy->data.fileChunkSize = data.fileChunkSize;
     copy->data.body.borrowData(data.body.bytes());
+    copy->data.bodyLender = data.bodyLender;
     for (auto& item : data.items) {
         HttpRequestItem lent;
         lent.name = item.name;
         lent.data.borrowData(item.data.bytes());
+        lent.lender = item.lender;
         lent.fileName = item.fileName;
         lent.stream = item.stream;
         lent.contentType = item.contentType;
@@ -318,9 +320,25 @@ std::unique_ptr<_qvHttpRequest> _qvHttpRequest::lend() const {
 
 std::unique_ptr<_qvHttpRequest> _qvHttpRequest::copy() const {
     auto copy = lend();
-    copy->data.body.getData();
-    for (auto& item : copy->data.items) item.data.getData();
+    const auto settle = [](DataBuffer& bytes, HttpBytesLender& lender) {
+        if (lender && lender->getData() == std::as_const(bytes).getData()) return;
+        lender.reset();
+        bytes.store().makeOwned();
+    };
+    settle(copy->data.body, copy->data.bodyLender);
+    for (auto& item : copy->data.items) settle(item.data, item.lender);
     return copy;
+}
+
+void _qvHttpRequest::shareBytes() {
+    const auto share = [](DataBuffer& bytes, HttpBytesLender& lender) {
+        constexpr size_t worthSharing = 1000;
+        if (bytes.isBorrowed() || bytes.getSize() < worthSharing) return;
+        lender = std::make_shared<const DataBuffer>(std::move(bytes));
+        bytes.borrowData(lender->bytes());
+    };
+    share(data.body, data.bodyLender);
+    for (auto& item : data.items) share(item.data, item.lender);
 }
 
 uint64_t _qvHttpRequest::approximateSize(LogBase& log) const {

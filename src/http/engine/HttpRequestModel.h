@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "core/XString.h"
@@ -20,10 +21,14 @@ struct RenderedRequest;
 // is UTF-8.
 void appendInCharset(TextView utf8, TextView charset, StringBuffer& out);
 
+// Whose bytes a buffer borrows, where copies of a request share them.
+using HttpBytesLender = std::shared_ptr<const DataBuffer>;
+
 // One parameter or upload part of a request.
 struct HttpRequestItem {
     XString name;
     DataBuffer data;
+    HttpBytesLender lender;
     XString fileName;     // announced to the server; of a stream item the file's path
     bool stream = false;  // the file is read when the request is sent
     StringBuffer contentType;
@@ -40,6 +45,7 @@ struct HttpRequestItem {
 // What becomes the body of a request, or the parameters of its URL.
 struct HttpRequestData {
     DataBuffer body;
+    HttpBytesLender bodyLender;
     XString bodyFile;  // instead of the bytes: from this offset on so many bytes, or (0) the rest
     uint64_t fileOffset = 0, fileChunkSize = 0;
     std::vector<HttpRequestItem> items;
@@ -115,8 +121,10 @@ public:
 
     // A copy that reads the bytes of this one, which must stay.
     std::unique_ptr<_qvHttpRequest> lend() const;
-    // One with bytes of its own.
+    // One that may outlive this. It has bytes of its own, save for those that copies share.
     std::unique_ptr<_qvHttpRequest> copy() const;
+    // Lets copies share the bytes that there are now.
+    void shareBytes();
     // Header and body together, nearly.
     uint64_t approximateSize(LogBase& log) const;
 
