@@ -85,6 +85,12 @@ test('Http and Upload forget what one request had', async (t) => {
   http.CloseAllConnections();
   asked(at());
   assert.deepEqual([http.TlsVersion, http.TlsCipherSuite], ['', '']);
+  for (let i = 0; i < 2; ++i) {  // the second time over kept connections
+    asked(`https://127.0.0.1:${secure.port}/`);
+    assert.match(http.TlsVersion, /^TLS 1/);
+    asked(at());
+    assert.equal(http.TlsVersion, '');
+  }
 
   const upload = Object.assign(new Upload(), { Hostname: '127.0.0.1', Port: plain.port, Path: '/' });
   upload.AddParam('a', 'b');

@@ -54,6 +54,9 @@ bool HttpConnectionRc::openHttpConnection(const HttpControl& options, const Conn
     io.initFlags();
     if (isQuiet && !m_unfinished && m_socket.isReadyToWrite(io, log)) {
         log.LogInfo("Using existing connection.");
+        io.found.triedToConnect = true;  // for the object it is the last connection again
+        io.found.tlsVersion = m_tlsVersion;
+        io.found.tlsCipherSuite = m_tlsCipherSuite;
         existing->setIdleTimeoutMs(m_timeoutMs);
         return m_unfinished = true;
     }
@@ -94,6 +97,8 @@ bool HttpConnectionRc::openHttpConnection(const HttpControl& options, const Conn
         open.connection = opened;
         open.limit();
     });
+    m_tlsVersion = io.found.tlsVersion;
+    m_tlsCipherSuite = io.found.tlsCipherSuite;
     if (way.tls) {
         tlsSession = std::make_unique<TlsSessionInfo>();
         if (!opened->getSslSessionInfo(*tlsSession)) tlsSession.reset();

@@ -108,6 +108,7 @@ private:
         std::optional<std::pair<int, int>> throttles;
     };
     Guarded<Open> m_open;
+    XString m_tlsVersion, m_tlsCipherSuite;
     uint32_t m_timeoutMs = 60000;
     bool m_isFresh = false;  // opened for this request
     bool m_lost = false;
