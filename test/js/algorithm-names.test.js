@@ -99,6 +99,10 @@ test('a name that nobody knows fails whoever needs it, and an empty one is the u
       }
     }
 
+  // Names of other digests, which hold one that is known
+  for (const name of ['sha512-256', 'SHA-512/224']) assert.equal(rsa().SignBytes(data, name).length, 0, name);
+  for (const HashAlgorithm of ['RSA-SHA384', 'sha512-256']) assert.equal(Object.assign(vedor(), { HashAlgorithm }).HashBytes(data).length, 0, HashAlgorithm);
+
   const usual = vedor(), pbkdf2 = (name) => usual.Pbkdf2('x', 'utf-8', name, 'AAAA', 2, 128, 'hex');
   for (const name of ['', 'SHA', 'sha_1']) assert.equal(pbkdf2(name), pbkdf2('sha1'), name);
   Object.assign(usual, { HashAlgorithm: '', CryptAlgorithm: '' });

@@ -110,6 +110,9 @@ int hashNameToIdLenient(TextView name, bool* found) {
     }
     if (id == sha3) return findPart(text, sha3Sizes, HashId::sha3_256);
     if (id == blake) return findPart(text, blakeSizes, HashId::blake2b256);
+    // These are digests of their own.
+    for (const char* shorter : {"sha512224", "sha512256", "sha512/224", "sha512/256"})
+        if (found && text.contains(shorter)) *found = false;
     if (id != sha256) return id;
     if (!text.contains("tree")) return HashId::sha256;
     return text.contains("combine") ? HashId::sha256TreeCombine : HashId::sha256TreeHash;
@@ -123,7 +126,7 @@ int hashNameToId(TextView name, bool* found) {
     text.toLowerCase();
     for (int id : {HashId::sha1, HashId::sha256, HashId::sha384, HashId::sha512})
         if (text.equals(algorithms[id].name)) return id;
-    if (text.contains("sha3")) return findPart(text, sha3Sizes, HashId::sha3_256);
+    if (text.contains("sha3") && !text.contains("sha384")) return findPart(text, sha3Sizes, HashId::sha3_256);
     for (int id : {HashId::md2, HashId::md4, HashId::md5, HashId::ripemd128, HashId::ripemd160, HashId::ripemd256,
                    HashId::ripemd320, HashId::haval})
         if (text.equals(algorithms[id].name)) return id;
