@@ -191,32 +191,33 @@ static constexpr Member own[] = {
     // Asks the authority of a server's certificate whether it was revoked. 0: no. 1: it was. 2: the authority doesn't
     // know. -1: no answer that could be trusted. domain is a host name.
     method<&ClsHttp::OcspCheck>("OcspCheck", withAsync),
-    // Sends bytes with any verb. type is as in "image/png"; md5 adds a digest, gzip compresses, which the server must
-    // expect.
+    // Sends bytes with any verb, once more where a kept connection ends without an answer. type is as in "image/png";
+    // md5 adds a digest, gzip compresses, which the server must expect.
     method<&ClsHttp::PBinary>("PBinary", withAsync),
     // As PBinary.
     method<&ClsHttp::PBinaryBd>("PBinaryBd", withAsync),
     // As PBinary, with a file of any size. md5 and gzip have no effect.
     method<&ClsHttp::PFile>("PFile", withAsync),
-    // Sends a text with any verb, in the charset given. type is as in "text/plain"; md5 and gzip as for PBinary.
+    // As PBinary, a text in the charset given. type is as in "text/plain".
     method<&ClsHttp::PText>("PText", withAsync),
     // As PText.
     method<&ClsHttp::PTextSb>("PTextSb", withAsync),
     // Puts what a responder says into a JsonObject. 0: it has answered, which does not say that it answered well;
     // others are refusals. -1: this is no such reply.
     method<&ClsHttp::ParseOcspReply>("ParseOcspReply"),
-    // Gives the answer as text. null from status 400 up, when LastResponseBody has it. type, md5 and gzip as for
-    // PBinary.
+    // As PBinary, by POST, and gives the answer as text. null from status 400 up, when LastResponseBody has it.
     method<&ClsHttp::PostBinary>("PostBinary", withAsync),
-    // json is text: for an object of your own, JSON.stringify(it).
+    // json is text: for an object of your own, JSON.stringify(it). Sent once more where a kept connection ends without
+    // an answer.
     method<&ClsHttp::PostJson>("PostJson", withAsync),
     // As PostJson, with another type than "application/json".
     method<&ClsHttp::PostJson2>("PostJson2", withAsync),
     // As PostJson2. Another JsonObject for each task, please: it is read when the task runs.
     method<&ClsHttp::PostJson3>("PostJson3", withAsync),
-    // Sends the parameters of an HttpRequest as a form does, by POST, to this URL. Its header fields go along.
+    // Sends the parameters of an HttpRequest as a form does, by POST, to this URL, and once more where a kept
+    // connection ends without an answer. Its header fields go along.
     method<&ClsHttp::PostUrlEncoded>("PostUrlEncoded", withAsync),
-    // As "application/xml", in the charset given.
+    // As PostJson, "application/xml" in the charset given.
     method<&ClsHttp::PostXml>("PostXml", withAsync),
     // As PostBinary, by PUT.
     method<&ClsHttp::PutBinary>("PutBinary", withAsync),
@@ -294,8 +295,9 @@ static constexpr Member own[] = {
     // Signs in, and keeps the session's cookie for later requests. extra may be empty.
     method<&ClsHttp::SharePointOnlineAuth>("SharePointOnlineAuth", withAsync),
     sleepMs,
-    // Sends an HttpRequest. domain is a host name, no URL; the path stands in the request. What SetRequestHeader has
-    // set does not go along, while logins and cookies do. In a task it does not stop your program.
+    // Sends an HttpRequest, once more where a kept connection ends without an answer. domain is a host name, no URL;
+    // the path stands in the request. What SetRequestHeader has set does not go along, while logins and cookies do. In
+    // a task it does not stop your program.
     method<&ClsHttp::SynchronousRequest>("SynchronousRequest", withAsync),
     // "%20" and "+" become blanks.
     method<&ClsHttp::UrlDecode>("UrlDecode"),
@@ -305,8 +307,8 @@ static constexpr Member own[] = {
     // reply. -2: its signature is wrong. authority is the certificate that must have signed; an empty
     // one means anybody whose certificate is for time stamps.
     method<&ClsHttp::VerifyTimestampReply>("VerifyTimestampReply"),
-    // Posts XML as "text/xml", in the charset that it names, and gives the answer as text. null from status 400 up:
-    // PText('POST', …) tells what the server said then.
+    // As PostJson, XML as "text/xml" in the charset that it names, and gives the answer as text. null from status 400
+    // up: PText('POST', …) tells what the server said then.
     method<&ClsHttp::XmlRpc>("XmlRpc", withAsync),
     // As XmlRpc, by PUT.
     method<&ClsHttp::XmlRpcPut>("XmlRpcPut", withAsync),

@@ -78,7 +78,8 @@ static constexpr Member members[] = {
     // Ends SetResponseBodyStream.
     method<&ClsRest::ClearResponseBodyStream>("ClearResponseBodyStream"),
     // host is without a path. With autoReconnect each request connects anew when the server has closed the connection,
-    // as most do after a minute; without it, it fails. Waits for the object's tasks that were started before.
+    // as most do after a minute, and goes out once more where it ends without an answer; without it, it fails. Waits
+    // for the object's tasks that were started before.
     method<&ClsRest::Connect>("Connect", withAsync | connectsAnew),
     // Also ends a request that runs in a task.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),
