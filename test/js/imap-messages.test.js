@@ -233,7 +233,7 @@ test('keeps flags on the server and in the mail', async (t) => {
 });
 
 test('finds a mail again, and takes no other one for it', async (t) => {
-  const { imap } = await open(t), mailbox = 'Ümläute  and "quotes", a name so long that the header of a stored mail has it in two lines';
+  const { imap } = await open(t), mailbox = 'Ümläute  and "quotes", a name so long that the header of a stored mail has it in two lines =?utf-8?Q?a?= ';
   for (let i = 1; i < 8; ++i) assert.ok(imap.AppendMime('Inbox', plain.replace('Tea', `Tea ${i}`)));
   assert.ok(imap.CreateMailbox(mailbox) && imap.AppendMime(mailbox, plain) && imap.SelectMailbox('Inbox'));
   const left = () => imap.Search('ALL', true).ToCompactString(), fetched = new MessageSet();

@@ -4,6 +4,7 @@
 
 #include "mail/api/Email.h"
 #include "mail/email/EmailParts.h"
+#include "text/ContentCoding.h"
 
 namespace quarvel {
 
@@ -22,11 +23,18 @@ void ImapFields::addNumber(TextView name, uint64_t value) {
     add(name, digits);
 }
 
+// A field would lose blanks at the ends of a name, and take "=?" in it for an encoded word.
+static StringBuffer nameInField(const ImapPlace& place) {
+    StringBuffer name;
+    ContentCoding::urlEncodeRfc3986(place.mailbox.getString(), place.mailbox.getSize(), name);
+    return name;
+}
+
 void ImapFields::addId(ImapMessageId id, const ImapMsgSummary& message, const ImapPlace& place) {
     if (message.uid) id = {message.uid, true};
     addNumber("qvx-imap-uid", id.number);
     add("qvx-imap-isUid", id.isUid ? "YES" : "NO");
-    if (!place.mailbox.isEmpty()) add("qvx-imap-mailbox", place.mailbox);
+    if (!place.mailbox.isEmpty()) add("qvx-imap-mailbox", nameInField(place));
     if (place.uidValidity) addNumber("qvx-imap-uidvalidity", place.uidValidity);
 }
 
@@ -98,7 +106,7 @@ bool ImapFields::getId(ClsEmail& email, const ImapPlace& place, ImapMessageId& i
     log.LogDataUint32("uid", id.number);
     log.LogDataBool("bIsUid", id.isUid);
     // Mails that were stored long ago know neither.
-    if (email.getHeaderField("qvx-imap-mailbox", mailbox) && !mailbox.equals(place.mailbox)) {
+    if (email.getHeaderField("qvx-imap-mailbox", mailbox) && !mailbox.equals(nameInField(place))) {
         log.LogDataSb("mailboxOfEmail", mailbox);
         log.LogDataSb("selectedMailbox", place.mailbox);
         return fail(log, "The email is in another mailbox than the selected one.");
