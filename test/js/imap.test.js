@@ -94,6 +94,8 @@ test('looks after mailboxes', async (t) => {
   assert.ok(imap.ExamineMailbox('Inbox') && imap.SelectedMailbox === 'Inbox' && imap.NumMessages === 1 && imap.UidNext === 2);
   imap.PeekMode = false;
   assert.ok(imap.PeekMode && !imap.SetFlag(1, true, 'Flagged', 1) && !imap.Expunge());  // the server would say OK
+  assert.ok(imap.SendRawCommand('SELECT INBOX') && imap.SetFlag(1, true, 'Flagged', 1), imap.LastErrorText);
+  assert.ok(imap.SendRawCommand('EXAMINE INBOX') && !imap.SetFlag(1, true, 'Flagged', 1));
   assert.ok(!imap.SelectMailbox('missing') && imap.SelectedMailbox === '');
   assert.ok(!imap.CloseMailbox('Inbox'));
   assert.match(imap.LastErrorText, /Not in the selected state/);

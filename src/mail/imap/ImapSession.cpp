@@ -384,8 +384,12 @@ bool _qvImap::sendRawCommand(std::span<const uint8_t> text, ImapResultSet& answe
         request.text = line;
         ImapTokens words(request);
         for (int i = 0; i < 3; ++i) words.next();  // the tag, the command, the name
-        state.change([](auto& all) { all.place = {}; });
-        if (success && answer.isOK(false, log)) rememberPlace(words.text());
+        const bool isOpen = success && answer.isOK(false, log);
+        state.change([&](auto& all) {
+            all.place = {};
+            all.isReadOnly = isOpen && word.equalsNoCase("EXAMINE");
+        });
+        if (isOpen) rememberPlace(words.text());
     }
     if (isLogin) {
         const bool isAccepted = success && answer.isOK(false, log);
