@@ -124,8 +124,8 @@ static constexpr Member own[] = {
     method<&ClsImap::CheckForNewEmail>("CheckForNewEmail", withAsync),
     // Forgets what SessionLog has.
     method<&ClsImap::ClearSessionLog>("ClearSessionLog"),
-    // Closes the selected mailbox, whatever the name, and removes for good what is marked as deleted in it. To open
-    // another one, SelectMailbox is enough, and removes nothing.
+    // Closes the selected mailbox, whatever the name, and removes for good what is marked as deleted in it, unless
+    // ExamineMailbox opened it. To open another one, SelectMailbox is enough, and removes nothing.
     method<&ClsImap::CloseMailbox>("CloseMailbox", withAsync),
     // Begins TLS if Ssl or StartTls say so. Login comes next. Ends the connection that there is, after the tasks that
     // were started on it.
@@ -149,7 +149,7 @@ static constexpr Member own[] = {
     // Removes for good what is marked as deleted in the selected mailbox, by whomever. Those behind it change their
     // places, but not their UIDs.
     method<&ClsImap::Expunge>("Expunge", withAsync),
-    // As Expunge, and the mailbox is no longer selected.
+    // As Expunge, and the mailbox is no longer selected, also when that fails.
     method<&ClsImap::ExpungeAndClose>("ExpungeAndClose", withAsync),
     // Of a mail that has the header alone, or was fetched with AutoDownloadAttachments off; its mailbox has to be
     // selected. The first index is 0. The path is that of the new file, or a folder, where the file gets its own name

@@ -96,6 +96,7 @@ test('looks after mailboxes', async (t) => {
   assert.ok(imap.PeekMode && !imap.SetFlag(1, true, 'Flagged', 1) && !imap.Expunge());  // the server would say OK
   assert.ok(imap.SendRawCommand('SELECT INBOX') && imap.SetFlag(1, true, 'Flagged', 1), imap.LastErrorText);
   assert.ok(imap.SendRawCommand('EXAMINE INBOX') && !imap.SetFlag(1, true, 'Flagged', 1));
+  assert.ok(!imap.ExpungeAndClose() && imap.SelectedMailbox === '');
   assert.ok(!imap.SelectMailbox('missing') && imap.SelectedMailbox === '');
   assert.ok(!imap.CloseMailbox('Inbox'));
   assert.match(imap.LastErrorText, /Not in the selected state/);

@@ -113,7 +113,8 @@ public:
         return closeMailbox("imapCloseResponse", io, log);
     }
     [[nodiscard]] bool expungeAndClose(const SocketParams& io, LogBase& log) {
-        return closeMailbox("imapExpungeAndCloseResponse", io, log);
+        const bool isWritable = checkWritable(log);
+        return closeMailbox("imapExpungeAndCloseResponse", io, log) && isWritable;
     }
     [[nodiscard]] bool expunge(const SocketParams& io, LogBase& log);
     [[nodiscard]] bool createMailbox(TextView name, const SocketParams& io, LogBase& log);
