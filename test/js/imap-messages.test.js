@@ -158,8 +158,9 @@ test('downloads single attachments', async (t) => {
   const nameless = mime.replace('; name=a.pdf', '').replace(/Content-Disp.*\r\n/, '');
   assert.ok(imap.AppendMime('Inbox', nameless) && imap.FetchAttachmentString(imap.FetchSingle(3, true), 0, 'utf-8') === 'PDF', imap.LastErrorText);
   // What a header alone tells is what the whole mail has, also where this is nothing but a file.
-  assert.ok(imap.CreateMailbox('Scans') && imap.AppendMime('Scans', 'Content-Type: application/pdf; name=scan.pdf\r\nContent-Transfer-Encoding: base64\r\n\r\nUERG'));
-  for (const [mailbox, uid, name] of [['Scans', 1, 'scan.pdf'], ['Inbox', 3, 'attachedFile.pdf']]) {
+  const scan = (type) => `Content-Type: ${type}\r\nContent-Transfer-Encoding: base64\r\n\r\nUERG`;
+  assert.ok(imap.CreateMailbox('Scans') && imap.AppendMime('Scans', scan('application/pdf; name=scan.pdf')) && imap.AppendMime('Scans', scan('image/png; name=a.png')));
+  for (const [mailbox, uid, name] of [['Scans', 1, 'scan.pdf'], ['Scans', 2, 'a.png'], ['Inbox', 3, 'attachedFile.pdf']]) {
     assert.ok(imap.SelectMailbox(mailbox));
     imap.AutoDownloadAttachments = true;
     assert.equal(imap.FetchSingle(uid, true).GetAttachmentFilename(0), name);

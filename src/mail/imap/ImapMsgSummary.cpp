@@ -97,7 +97,7 @@ public:
     // in it counts.
     void takeWhole(ImapMsgPart& part) {
         m_summary.parts.push_back(part);
-        if (part.subType.endsWithNoCase("pkcs7-mime") || !isAttachment(part, false, StringBuffer())) return;
+        if (part.subType.endsWithNoCase("pkcs7-mime") || !isAttachment(part, false, "mixed")) return;
         part.partNumber.setString("1");
         m_summary.attachments.push_back(std::move(part));
     }
