@@ -147,6 +147,7 @@ test('HTML becomes text for reading', () => {
     ['1 &lt; 2 &amp;lt; &hellip;&eacute;', '1 < 2 &lt; …é'],
     ['1 &lt; 2 &amp;lt; &hellip;&eacute;', '1 < 2 &lt; &hellip;é', { DecodeHtmlEntities: false }],
     ['&rarr; &le;&alpha;&thetasym;&fnof;<pre>&spades;&nbsp;&eacute;</pre>', '→ ≤αϑƒ♠ é'],
+    ['&zwnj;&zwj;&lrm;&rlm;&thinsp;x', '\u200C\u200D\u200E\u200F x'],
     ['<svg><text x=1>drawn</text></svg>', 'drawn'],
     ['', ''],
   ]) assert.strictEqual(toText(html, settings), text, html);
