@@ -253,7 +253,8 @@ static constexpr Member own[] = {
     method<&ClsImap::Noop>("Noop", withAsync),
     // Brings up to date what GetMailFlag says. The mail's mailbox has to be selected.
     method<&ClsImap::RefetchMailFlags>("RefetchMailFlags", withAsync),
-    // The mails go along, and so do the mailboxes below it.
+    // The mails go along, and so do the mailboxes below it. An Email that was fetched before counts as one of another
+    // mailbox: fetch it again to change its flags.
     method<&ClsImap::RenameMailbox>("RenameMailbox", withAsync),
     // In the language of IMAP: ALL, UNSEEN, FROM ann@example.com SINCE 1-Feb-2026, OR SUBJECT tea BODY "green tea".
     // When uid is true it gives UIDs, else places in the mailbox. Without a hit the set's Count is 0; null: it failed.
