@@ -83,9 +83,11 @@ test('a login is for the page\'s host alone', async (t) => {
   assert.match((await said(2))[1], /username="ann"/);
   for (const [url, login] of await other.said(3)) assert.match(login, url === '/b.png' ? /^$|username="u"/ : /^$/);
   assert.doesNotMatch(archive + mht.LastErrorText, /u:p@|secret/);
-  const own = mht.GetMHT(`http://bob:pw@127.0.0.1:${port}/`);
-  assert.match(parts(own)[0].bytes.toString(), /<a href="http:\/\/host\/next#a">/);
-  assert.deepStrictEqual([parts(own).map((part) => part.at), own.includes('bob')], [[`http://127.0.0.1:${port}/`, `http://127.0.0.1:${port}/own.png`], false]);
+  for (const login of ['bob:pw', 'bob']) {
+    const own = mht.GetMHT(`http://${login}@127.0.0.1:${port}/`);
+    assert.match(parts(own)[0].bytes.toString(), /<a href="http:\/\/host\/next#a">/);
+    assert.deepStrictEqual([parts(own).map((part) => part.at), own.includes('bob')], [[`http://127.0.0.1:${port}/`, `http://127.0.0.1:${port}/own.png`], false]);
+  }
   // What would send a login in the clear is none of this class's properties.
   const basic = await serve(t, site, { '/': [401, { 'WWW-Authenticate': 'Basic realm="x"' }, ''] });
   assert.strictEqual(mht.GetMHT(`http://127.0.0.1:${basic.port}/`), null);

@@ -132,8 +132,7 @@ CaptureDocument::Target CaptureDocument::resolve(std::string_view reference, con
         LogNull silent;
         UrlObject parts;
         parts.urlObject_loadUrl(target.source, silent);
-        const bool hasLogin = !parts.login.isEmpty() || !parts.password.isEmpty();
-        target.location = hasLogin ? std::string(parts.url.view()) : target.source;
+        target.location = parts.url.view();
         target.reference = target.location;
         return target;
     }
