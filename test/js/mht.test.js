@@ -5,6 +5,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const test = require('node:test');
+const { pathToFileURL } = require('node:url');
 const { Mht } = require('../..');
 const { serve } = require('./servers.js');
 
@@ -123,8 +124,9 @@ test('local pages and given HTML become archives and mails', async (t) => {
   const odd = path.join(folder, 'C++');
   fs.mkdirSync(odd);
   fs.writeFileSync(path.join(odd, 'a+b c.png'), image);
-  fs.writeFileSync(path.join(odd, 'p.html'), '<img src="a+b%20c.png">');
-  assert.strictEqual(parts(mht.GetMHT(path.join(odd, 'p.html')))[1]?.name, 'a+b c.png');
+  const oddPage = path.join(odd, 'p q.html');
+  fs.writeFileSync(oddPage, '<img src="a+b%20c.png">');
+  for (const each of [oddPage, pathToFileURL(oddPage).href]) assert.strictEqual(parts(mht.GetMHT(each))[1]?.name, 'a+b c.png');
 
   const inner = path.join(folder, 'inner');
   fs.mkdirSync(inner);

@@ -7,6 +7,7 @@
 #include "io/FileSys.h"
 #include "mail/mht/MhtmlUnpack.h"
 #include "net/transport/api/PeerCall.h"
+#include "text/ContentCoding.h"
 #include "text/UrlObject.h"
 
 namespace quarvel {
@@ -18,16 +19,19 @@ bool isWebUrl(TextView text) {
            equalIgnoringCase(text.view().substr(0, 6), "https:");
 }
 
-// "file:///home/a.html" and "file:///C:/a.html" name files.
+// "file:///home/a.html" and "file:///C:/a.html" name files, "%20" in them a blank, unless a file is really called so.
 XString withoutFileScheme(const XString& urlOrPath) {
     std::string_view text = urlOrPath.view();
     constexpr std::string_view small = "file:///", large = "FILE:///";
-    if (text.starts_with(small) || text.starts_with(large)) {
+    const bool isFileUrl = text.starts_with(small) || text.starts_with(large);
+    if (isFileUrl) {
         const bool hasDrive = text.size() > small.size() + 1 && text[small.size() + 1] == ':';
         text.remove_prefix(small.size() - !hasDrive);
     }
     XString path(text);
     path.trim2();
+    LogNull silent;
+    if (isFileUrl && !FileSys::fileExists(path, nullptr, silent)) ContentCoding::urlDecodePath(path.getUtf8SbRw());
     return path;
 }
 
