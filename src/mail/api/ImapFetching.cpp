@@ -112,7 +112,7 @@ bool ClsImap::FetchSingleHeaderAsMime(uint32_t id, bool uid, XString& out, Progr
         if (!header) return false;
         std::string_view text = header->text();
         text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
-        out.setFromUtf8(text);
+        out.setFromAnsi(text);
         return true;
     });
 }

@@ -7,6 +7,7 @@
 #include "core/Unicode.h"
 #include "mail/mime/MimeMessage2.h"
 #include "text/EncodingConvert.h"
+#include "text/HtmlHelp.h"
 
 namespace quarvel {
 
@@ -20,14 +21,16 @@ struct Piece {
 int codePageOf(const MimeMessage2& part, std::string_view body, LogBase& log) {
     const bool is7bit = asciiRun(body) == body.size();
     if (is7bit && !part.getTransferEncoding().equalsNoCase("8bit")) return 0;
+    StringBuffer charset(part.getCharsetName());
+    if (charset.isEmpty() && part.getContentType().equals("text/html")) _qvHtmlHelp::getCharset(body, charset);
     // Mails are ASCII around their texts, so no charset without it can be meant.
     constexpr std::string_view sample = "charset=\"a\"";
-    const int codePage = part.getCodePage();
+    const int codePage = charsetNameToCodePageStr(charset);
     DataBuffer converted;
     if (codePage == 0 || codePage == codepage::ascii ||
         !EncodingConvert::convertWithoutLoss(codePage, sample, converted) || converted.text() != sample)
         return 0;
-    log.LogData("sbCharset", part.getCharsetName());
+    log.LogDataSb("sbCharset", charset);
     return codePage;
 }
 
