@@ -277,7 +277,7 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   assert.ok(openssl(['ts', '-reply', '-config', tsa.config, '-queryfile', file('query'), '-token_out', '-out', file('stamp')]).ok);
   const clock = new Cert(), stamp = fs.readFileSync(file('stamp')), strict = new Vedor2();
   assert.equal(new Vedor2().VerifyBytes(content, stamp), false);
-  assert.deepEqual([strict.SetVerifyCert(certOf('root')), strict.VerifyBytes(content, stamp)], [true, false]);
+  assert.deepEqual([strict.SetVerifyCert(certOf('root')), strict.VerifyBytes(content, stamp), strict.OpaqueVerifyBytes(stamp).length], [true, false, 0]);
   assert.ok(clock.LoadPem(fs.readFileSync(tsa.cert, 'utf8')) && strict.SetVerifyCert(clock));
   assert.deepEqual([strict.VerifyBytes(content, stamp), strict.VerifyBytes(Buffer.from('x'), stamp)], [true, false]);
 });

@@ -285,7 +285,9 @@ test('forgeries are found', () => {
     fs.readFileSync(at('content'))}\r\n--b\r\nContent-Type: application/pkcs7-signature\r\nContent-Transfer-Encoding: base64\r\n\r\n${
     fs.readFileSync(at('token')).toString('base64')}\r\n--b--\r\n`));
   stamped.SetVerifyCert(certOf('ca', false));
-  assert.deepEqual([stamped.Verify(), stamped.NumSignerCerts], [false, 0]);
+  // Nor does its own number, which may be any text, make a stamp a letter.
+  for (const mime of [stamped, load(Buffer.from(wrap(fs.readFileSync(at('token')))))])
+    assert.deepEqual([mime.Verify(), mime.NumSignerCerts], [false, 0]);
 
   // Who is expected to sign
   for (const [name, good] of [['zoe', true], ['ca', true], ['bob', false]]) {
