@@ -148,9 +148,10 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
 
     std::string charset = declaredCharset(text());
     int codePage = charset.empty() ? 0 : charsetNameToCodePageStr(charset);
-    // Text whose declaration could be read as it is is not in UTF-16, whatever it says.
-    if (codePage < 100 || codePage == codepage::utf8 || codePage == codepage::utf16 || codePage == codepage::utf16BE)
-        return true;
+    // Text whose declaration could be read as it is is in none of the wide charsets, whatever it says.
+    for (const int kept : {codepage::utf8, codepage::utf16, codepage::utf16BE, codepage::utf32, codepage::utf32BE})
+        if (codePage == kept) return true;
+    if (codePage < 100) return true;
     if (log.isVerbose()) log.LogData("convertFromCharset", charset);
     return convert(codePage, 0);
 }

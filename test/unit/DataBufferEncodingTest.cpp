@@ -67,6 +67,7 @@ TEST(DataBufferEncoding, MakesXmlUtf8) {
         {"<?xml version='1.0' encoding = \"ISO-8859-1\" ?><a>\xE9</a>",
          "<?xml version='1.0' encoding = \"ISO-8859-1\" ?><a>\xC3\xA9</a>"},
         {"<?xml encoding='utf-16'?><a/>", "<?xml encoding='utf-16'?><a/>"},
+        {"<?xml encoding='utf-32'?><a/>", "<?xml encoding='utf-32'?><a/>"},
         {"\xEF\xBB\xBF<a/>", "<a/>"},
         {"\xFF\xFE<\0a\0/\0>\0"sv, "<a/>"},
         {"\0<\0a\0/\0>"sv, "<a/>"},
