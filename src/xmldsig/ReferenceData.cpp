@@ -146,7 +146,7 @@ bool ReferenceData::canonicalizeWhole(XmlCanon& canon, std::string_view text, St
 // The element with this Id, in the document or in what was cut from it last.
 bool ReferenceData::canonicalizeElement(XmlCanon& canon, std::string_view text, std::string_view id, StringBuffer& out,
                                         LogBase& log) {
-    Index& index = text.data() == m_document.data() ? m_index : m_cut.index;
+    Index& index = text.data() == m_document.data() ? *m_index : m_cut.index;
     std::string excerpt;
     if (index.excerpt(text, id, excerpt))
         text = excerpt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -32,9 +33,15 @@ struct ReferenceTransforms {
 // always follows the transforms that are written.
 class ReferenceData {
 public:
-    // The document stays the caller's. A signature that is still to come has a place without a size.
-    ReferenceData(std::string_view document, const SignaturePlace& signature)
-        : m_document(document), m_signature(signature) {}
+    // Of a text in which elements are looked for; made for the second one, since most signatures want one alone.
+    struct Index : XmlElementIndex {
+        bool isWanted = false;
+    };
+    // The document stays the caller's; all its signatures may share an index. One that is still to come has a place
+    // without a size.
+    ReferenceData(std::string_view document, const SignaturePlace& signature,
+                  std::shared_ptr<Index> index = std::make_shared<Index>())
+        : m_document(document), m_signature(signature), m_index(std::move(index)) {}
 
     // What some signers do, and the standards don't say
     struct Variant {
@@ -62,10 +69,6 @@ private:
 
     const std::string_view m_document;
     const SignaturePlace m_signature;
-    // Of a text in which elements are looked for; made for the second one, since most signatures want one alone.
-    struct Index : XmlElementIndex {
-        bool isWanted = false;
-    };
     // The text that was cut last, which mostly serves the next reference too.
     struct {
         XmlRemoval removal;
@@ -73,8 +76,8 @@ private:
         std::string text;
         Index index;
     } m_cut;
-    Index m_index;           // of the document
-    uint64_t m_numRead = 0;  // bytes, for all references
+    const std::shared_ptr<Index> m_index;  // of the document
+    uint64_t m_numRead = 0;                // bytes, for all references
 };
 
 // How a canonicalization is chosen by its identifier.

@@ -64,13 +64,15 @@ bool hasDigest(const DataBuffer& data, const SignedReference& reference, LogBase
 
 }  // namespace
 
-XmlSignature::XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile)
+XmlSignature::XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile,
+                           const std::shared_ptr<ReferenceData::Index>& index)
     : m_place(place),
       m_document(signedPart(document, m_place, profile)),
       m_envelope(document),
       m_profile(profile),
-      m_data(m_document, m_place),
-      m_envelopeData(document, place),
+      m_data(m_document, m_place,
+             m_document.size() == document.size() ? index : std::make_shared<ReferenceData::Index>()),
+      m_envelopeData(document, place, index),
       m_sortsAttributes(profile.sortsAttributes) {}
 
 bool XmlSignature::canonicalizeSignedInfo(bool sortsAttributes, StringBuffer& out, LogBase& log) {

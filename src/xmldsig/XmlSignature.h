@@ -13,8 +13,9 @@ namespace quarvel {
 // One signature of a document, to be checked. All that it says is read from the canonical text that was signed.
 class XmlSignature {
 public:
-    // The document stays the caller's.
-    XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile);
+    // The document stays the caller's, and has one index for all its signatures.
+    XmlSignature(std::string_view document, const SignaturePlace& place, const CheckingProfile& profile,
+                 const std::shared_ptr<ReferenceData::Index>& index);
 
     const SignedInfo& signedInfo(LogBase& log);  // empty when it can't be read
 

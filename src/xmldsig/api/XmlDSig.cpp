@@ -29,6 +29,7 @@ bool ClsXmlDSig::load(StringBuffer& text, LogBase& log) {
     m_selector = 0;
     m_document.takeSb(text);
     m_places = locateSignatures(m_document.view(), log);
+    m_index = std::make_shared<ReferenceData::Index>();
     m_profile = CheckingProfile::of(m_document.view());
     m_numSignatures = int(m_places.size());
     m_heapSize = m_document.getSize();
@@ -65,7 +66,8 @@ XmlSignature* ClsXmlDSig::signature(LogBase& log) {
         return nullptr;
     }
     auto& signature = m_signatures[index];
-    if (!signature) signature = std::make_unique<XmlSignature>(m_document.view(), m_places[size_t(index)], m_profile);
+    if (!signature)
+        signature = std::make_unique<XmlSignature>(m_document.view(), m_places[size_t(index)], m_profile, m_index);
     return signature.get();
 }
 

@@ -77,6 +77,7 @@ private:
     StringBuffer m_document;
     CheckingProfile m_profile;
     std::vector<SignaturePlace> m_places;
+    std::shared_ptr<ReferenceData::Index> m_index;
     std::map<int, std::unique_ptr<XmlSignature>> m_signatures;  // those that were looked at
     // By the signature's index, and by the reference's. A document that is loaded later finds the keys, too.
     std::map<int, _qvPublicKey> m_publicKeys;
