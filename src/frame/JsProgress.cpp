@@ -54,7 +54,7 @@ void JsProgressEvent::ProgressInfo(const char* name, const char* value) {
         return;
     Local<Value> arguments[] = {texts[0], texts[1]};
     call(progressInfo, 2, arguments);
-    if (m_stopped) abortRequested = true;  // this event has no answer: the next question stops the method
+    abortRequested = m_stopped;  // this event has no answer: the next question stops the method
 }
 
 void JsProgressEvent::rethrow() {

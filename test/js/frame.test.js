@@ -207,6 +207,9 @@ test('an object connects anew after its tasks, also when no thread is free for t
   const long = Array.from({ length: 4 }, () => new Probe().WorkAsync(100)), ends = long.map(run), rest = new Rest();
   while (!long.every((task) => task.Live)) await new Promise(setImmediate);
   const tasks = servers.map(({ port }) => (assert.ok(rest.Connect('127.0.0.1', port, false, true)), run(rest.FullRequestNoBodyAsync('GET', '/'))));
+  // Who waits can be stopped, and then nothing has changed.
+  assert.ok(!Object.assign(rest, { HeartbeatMs: 1, AbortCheck: () => true }).Connect('127.0.0.1', servers[0].port, false, true));
+  assert.match(rest.LastErrorText, /Aborted while the object's tasks were at work\./);
   long.forEach((task) => task.Cancel());
   await Promise.all(ends);
   assert.deepEqual((await Promise.all(tasks)).map((task) => task.GetResultString()), ['a', 'b']);
