@@ -106,11 +106,13 @@ void ByteStream::reset() {
     m_running = m_sourceEnded = m_sinkFinished = m_writeClosed = false;
 }
 
-// With other files than the last run had, as each task has its own, it is another copy.
+// With other files than the last run had, as each task has its own, it is another copy. What the program has written
+// and closed is none, and stays.
 bool ByteStream::beginRun() {
     if (m_running.exchange(true)) return false;
     const Files now = files.snapshot();
-    if (m_sinkFinished && hasSinkFile() && !now.areSame(m_lastRun) && restartSourceFile()) m_sinkFinished = false;
+    const bool isAnother = m_sinkFinished && !m_writeClosed && hasSinkFile() && !now.areSame(m_lastRun);
+    if (isAnother && restartSourceFile()) m_sinkFinished = false;
     m_lastRun = now;
     return true;
 }

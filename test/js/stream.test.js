@@ -61,6 +61,10 @@ test('each task copies between the files of its call', async () => {
   assert.equal(copy.Length, 5);
   for (const task of tasks) assert.ok((await run(task)).GetResultBool(), task.ResultErrorText);
   assert.deepEqual(names.map((name) => fs.readFileSync(file(`${name}.copy`), 'utf8')), names);
+
+  const written = stream({ SourceFile: file('one'), SinkFile: file('written') });
+  assert.ok(written.WriteString('by hand') && written.WriteClose() && !written.RunStream());
+  assert.equal(fs.readFileSync(written.SinkFile, 'utf8'), 'by hand');
 });
 
 test('reads of every kind find what the one before left', () => {
