@@ -158,7 +158,7 @@ bool GzipDecoder::decode(std::span<const uint8_t>& in, _qvOutput& out, const _qv
                 if (m_trailer.getSize() < trailerSize) break;
                 DataBuffer expected;
                 appendGzipTrailer(expected, m_crc, m_size);
-                m_matches &= m_trailer.equals(expected);
+                m_isDamaged |= !m_trailer.equals(expected);
                 m_trailer.clear();
                 m_header = {};
                 m_step = Step::header;

@@ -59,8 +59,9 @@ public:
     bool hasHeader(LogBase& log) const;
     // True when the members that have begun have all that belongs to them.
     bool isWhole() const { return isEnded() || (m_step == Step::header && !m_first && m_header.length() == 0); }
-    // And when they are what their trailers say.
-    bool isIntact() const { return isWhole() && m_matches; }
+    // Their trailers say something else.
+    bool isDamaged() const { return m_isDamaged; }
+    bool isIntact() const { return isWhole() && !m_isDamaged; }
 
 private:
     enum class Step { header, data, trailer, ended };
@@ -71,7 +72,7 @@ private:
     std::unique_ptr<InflateState> m_inflater;
     uint32_t m_crc = 0, m_size = 0;  // of the member
     DataBuffer m_trailer;
-    bool m_matches = true;
+    bool m_isDamaged = false;
 };
 
 }  // namespace quarvel

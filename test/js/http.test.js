@@ -354,7 +354,9 @@ test('a download brings the file as it is served, or fails', async (t) => {
     assert.ok(http.ResumeDownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
   }
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
-  assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`)], [null, false]);
+  // A damaged answer leaves nothing with which a next call could go on.
+  assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`), http.DownloadBd(`${url}/damaged`, data)], [null, false, false]);
+  assert.deepEqual([fs.statSync(`${file}.damaged`).size, data.NumBytes], [0, 0]);
   // Where a compressed answer breaks off, the next call goes on with what it held.
   const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251));
   for (const first of ['DownloadBd', 'ResumeDownloadBd']) {

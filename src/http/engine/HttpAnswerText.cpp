@@ -75,6 +75,7 @@ void ungzipBeginning(const HttpResponseHeader& header, DataBuffer& body, size_t 
     // It ends where it was cut.
     if (!decoder.decode(rest, *target.begin(header, quiet), nullptr, quiet)) quiet.LogError("The rest is damaged.");
     if (!inflated.isEmpty()) body.takeDb(inflated);
+    if (decoder.isDamaged()) body.clear();
 }
 
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {

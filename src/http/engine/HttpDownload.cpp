@@ -29,6 +29,7 @@ public:
         if (m_kind == Kind::open) return m_target.writeBytes(m_start.getData(), m_start.getSize(), {}, log);
         return m_kind == Kind::plain || m_decoder.isIntact() || fail(log, "Failed to ungzip response data.");
     }
+    bool isDamaged() const { return m_decoder.isDamaged(); }
 
 private:
     enum class Kind { open, gzip, plain };
@@ -98,6 +99,7 @@ _qvOutput* HttpFileTarget::begin(const HttpResponseHeader& header, LogBase& log)
 bool HttpFileTarget::finish(LogBase& log) {
     if (!m_file) return true;
     const bool isWhole = !m_gunzip || m_gunzip->finish(log);
+    if (m_gunzip && m_gunzip->isDamaged()) (void)m_file->truncateAt(m_before, log);  // nobody shall go on from there
     const int64_t size = m_file->getFileSize64(log);
     m_bytesWritten = size - m_before;
     log.LogDataInt64("outputLocalFileSize", size);
