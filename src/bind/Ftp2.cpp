@@ -306,10 +306,9 @@ static constexpr Member own[] = {
     // again goes on from there. '': none. Files that the server refuses are left out, and tried again with the same
     // log. Then the result is false. Afterwards the current remote folder is the last one of the plan.
     method<&ClsFtp2::PutPlan>("PutPlan", withAsync),
-    // Sends all that is in a local folder into the current remote one, and replaces what is there. Each file gets its
-    // name when it is whole: until then it is "name.part", where the server allows that. Files that it refuses, and
-    // folders that can't be read here, are left out, and the result is false. A full disk there, or a file that can't
-    // be read here, ends it. Links to files go as files, other links stay here.
+    // Sends all that is in a local folder into the current remote one, and replaces what is there. Files that the
+    // server refuses, and folders that can't be read here, are left out, and the result is false. A full disk there, or
+    // a file that can't be read here, ends it. Links to files go as files, other links stay here.
     method<&ClsFtp2::PutTree>("PutTree", withAsync),
     // Any command of the protocol, as it is. SendCommand gives the answer, too.
     method<&ClsFtp2::Quote>("Quote", withAsync),
@@ -353,7 +352,8 @@ static constexpr Member own[] = {
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
-    // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote.
+    // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote. A file that breaks off
+    // stays there in part, and the next call sends it again, where the server knows REST.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly sends nothing, and lists in SyncPreview what
     // would go.

@@ -133,6 +133,24 @@ bool _qvFtp2::downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput
     return downloadToOutput2(retrieval, download, io, log);
 }
 
+bool _qvFtp2::downloadEnd(TextView remotePath, int64_t start, int64_t size, _qvOutput& out, const SocketParams& io,
+                          LogBase& log) {
+    if (!m_server.restStream) return false;
+    const AccountingPause pause(io.monitor());
+    const bool wasBinary = std::exchange(settings.binary, true);
+    const int64_t nextStart = std::exchange(settings.nextDownloadStart, -1);
+    StringBuffer told;
+    Retrieval retrieval{remotePath, start, out, [] { return true; }};
+    Download download;
+    // Listings may have the size of a link, or none.
+    const bool success = ensureCorrectMode(io, log) && sizeCmdInner(remotePath, told, io, log) &&
+                         told.equals(std::to_string(size)) &&
+                         (start == size || downloadToOutput2(retrieval, download, io, log));
+    settings.binary = wasBinary;
+    settings.nextDownloadStart = nextStart;
+    return success;
+}
+
 bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "downloadToOutput2", isLoud(log));
     retrieval.mayRetry = false;
@@ -243,7 +261,7 @@ void _qvFtp2::announceSize(const AnnouncedSize& size, int64_t restartAt, const D
             log.LogInfo("or explicitly set the ProgressMonSize property");
         }
     }
-    if (total == 0 || !io.monitor()) return;
+    if (total == 0 || !io.monitor() || io.monitor()->accountingSuspended) return;
     io.monitor()->progressReset(total);
     if (restartAt > 0) io.monitor()->consumeProgressNoAbort(restartAt, log);
 }

@@ -121,7 +121,6 @@ public:
         bool restStream = false, mdtm = false, mlst = false, mlsd = false, xcrc = false, mfmt = false, size = false;
         bool utf8 = false;
         bool bsd44 = false, proFtpd = false, ignoreIntermediateByteCount = false, skipType = false;
-        bool wasAskedForModes = false;
     };
     const Server& server() const { return m_server; }
 
@@ -145,10 +144,14 @@ public:
     [[nodiscard]] bool downloadToOutput(TextView remotePath, int64_t restartAt, _qvOutput& out, Download& download,
                                         const SocketParams& io, LogBase& log);
 
+    // What stands behind this place of a file that has so many bytes, as it is: no setting for the next transfer
+    // counts, and no percentage. False where the size is another one, or the server can't tell.
+    [[nodiscard]] bool downloadEnd(TextView remotePath, int64_t start, int64_t size, _qvOutput& out,
+                                   const SocketParams& io, LogBase& log);
+
     struct Upload {
         bool mayRetry = false;  // the peer broke off
         bool skip = false;      // the server refuses this one of many
-        bool tookNone = false;  // it did so before any data
         int finalStatus = 0;    // of the last reply to STOR or APPE
     };
     [[nodiscard]] bool uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,
@@ -190,8 +193,6 @@ public:
     // The first appends what there is, also of a listing that failed; the second replaces.
     [[nodiscard]] bool buildXmlDirListing(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool buildNlstXml(TextView pattern, StringBuffer& xml, const SocketParams& io, LogBase& log);
-    // Has listings tell the modes of files from now on, where the server leaves them out until it is asked.
-    void askForModes(const SocketParams& io, LogBase& log);
     // Whether an entry is a directory. Where the listing doesn't tell, it is entered and left, once, and the answer
     // stays in the entry, which may be one of a copy. False when that failed: nobody knows then where the session is.
     [[nodiscard]] bool probeEntry(qvFileInfo& entry, const SocketParams& io, LogBase& log);

@@ -279,30 +279,6 @@ int64_t _qvFtp2::findSize(TextView name, const SocketParams& io, LogBase& log) {
     return size;
 }
 
-void _qvFtp2::askForModes(const SocketParams& io, LogBase& log) {
-    // "MLST type*;size*;modify*;unix.mode;": those with a star are on.
-    const std::string_view features = m_server.feat.view();
-    const size_t start = features.find("MLST ");
-    if (start == std::string_view::npos || m_server.wasAskedForModes) return;
-    std::string_view facts = features.substr(start + 5);
-    facts = facts.substr(0, facts.find_first_of("\r\n"));
-    StringBuffer wanted("MLST ");
-    bool leavesOutModes = false;
-    while (!facts.empty()) {
-        std::string_view fact = facts.substr(0, facts.find(';'));
-        facts.remove_prefix(std::min(fact.size() + 1, facts.size()));
-        const bool isOff = !fact.ends_with('*'), isMode = StringBuffer(fact).equalsNoCase("unix.mode");
-        if (isOff && !isMode) continue;
-        leavesOutModes |= isMode;
-        if (!isOff) fact.remove_suffix(1);
-        wanted.append2(fact, ";");
-    }
-    if (!leavesOutModes) return;
-    m_server.wasAskedForModes = true;
-    FtpReply reply;
-    std::ignore = askForReply("OPTS", wanted, reply, io, log);
-}
-
 bool _qvFtp2::probeEntry(int index, const SocketParams& io, LogBase& log) {
     qvFileInfo* const entry = m_listing.at(index);
     return entry && probeEntry(*entry, io, log);

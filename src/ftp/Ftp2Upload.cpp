@@ -16,6 +16,12 @@ private:
     const std::function<bool()> m_work;
 };
 
+// This file alone. On a full disk each further one would cost the one that it replaces.
+bool isFileRefused(const FtpReply& reply) {
+    const auto says = [&](const char* words) { return reply.text.containsNoCase(words); };
+    return reply.status == 550 && !says("no space") && !says("enough space") && !says("quota");
+}
+
 }  // namespace
 
 bool _qvFtp2::uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload, const SocketParams& io,
@@ -128,8 +134,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
         if (channel.first->isPositive() && size == 0) return true;
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.first->text, 2000);
-        upload.skip = upload.finalStatus == 550;
-        upload.tookNone = true;
+        upload.skip = isFileRefused(*channel.first);
         return fail(log, channel.first->isPositive() ? "The server took no data." : "The server refuses the file.");
     }
 
@@ -147,8 +152,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
     if (io.monitor()) io.monitor()->progressInfo("PutFile", "Reading final reply.");
     if (!finishTransfer(channel, io, log)) return fail(log, "No final status reply.");
     upload.finalStatus = channel.last->status;
-    upload.skip = upload.finalStatus == 550 || (wasRefused && channel.last->isRefusal());
-    upload.tookNone = wasRefused;
+    upload.skip = isFileRefused(*channel.last) || (wasRefused && channel.last->isRefusal());
     if (!channel.last->isPositive()) {
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.last->text, 2000);

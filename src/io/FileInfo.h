@@ -32,7 +32,6 @@ public:
     bool isRegularFile = false;
     StringBuffer listingFormat;  // "unix", "netware", "openvms" …
     StringBuffer permissions;    // as listed: drwxr-xr-x
-    int unixMode = -1;           // the same as a number, where the server tells
     StringBuffer group;
     StringBuffer owner;
 };

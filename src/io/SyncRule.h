@@ -1,9 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 
+#include "core/LogBase.h"
+
 namespace quarvel {
+
+class _qvOutput;
 
 // Which files a transfer of a whole tree takes, by what stands at its other end.
 struct SyncRule {
@@ -22,6 +27,12 @@ struct SyncRule {
         return (newer && source.lastModified > target->lastModified) || (otherSize && source.size != target->size);
     }
 };
+
+// An upload that broke off leaves the beginning of its source, newer than that: a rule may take it for the whole file.
+// So the last bytes of such a target are compared. The reader gives what stands there behind a place.
+using EndReader = std::function<bool(int64_t start, _qvOutput& out)>;
+[[nodiscard]] bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule::File& target,
+                            const EndReader& readTarget, LogBase& log);
 
 // A rule as programs name it, by a number, and as logs do.
 struct SyncMode {

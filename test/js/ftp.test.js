@@ -7,7 +7,7 @@ const os = require('node:os');
 const path = require('node:path');
 const { test } = require('node:test');
 const { BinData, Ftp2, QvDateTime, SecureString, Stream, StringBuilder, TaskChain, TrustedRoots } = require('../..');
-const { certificate, serve, startProftpd, startServer } = require('./servers');
+const { certificate, serve, startCutter, startProftpd, startServer } = require('./servers');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 const ok = (ftp, result) => (assert.ok(result, ftp.LastErrorText), result);
@@ -217,24 +217,23 @@ test('trees follow each other', async (t) => {
 test('a tree goes up whole, or the result is false', async (t) => {
   const folder = folderOf(t);
   const denies = (commands, where = '') => (root) => [`<Directory ${root}/home${where}>`, `<Limit ${commands}>`, 'DenyAll', '</Limit>', '</Directory>'];
-  const files = { 'big': 'x'.repeat(1e6), 'closed/in': 'in', run: 'new', 'run.part': 'another' };
+  const files = { big: 'x'.repeat(1e6), 'closed/in': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
   const source = makeTree(`${folder}/source`, files);
   const names = (root) => treeOf(root).map(([name, content]) => (content === 'folder' ? `${name}/` : name));
-  for (const [lines, success] of [[undefined, true], [denies('STOR', '/closed'), false], [denies('RNFR RNTO'), true], [denies('SITE_CHMOD'), true]]) {
+  for (const [lines, success] of [[undefined, true], [denies('STOR', '/closed'), false]]) {
     const server = await startProftpd(t, lines);
-    makeTree(server.home, { run: 'old', 'run.part': files['run.part'] });
+    assert.strictEqual(connected(server, await startCutter(t, 3e5)).PutTree(source), false);
+    const { size } = fs.statSync(`${server.home}/big`);
+    assert.ok(size > 0 && size < 1e6);
+    // What broke off is sent again; what is another file stays.
+    makeTree(server.home, { cut: '', other: 'there', run: 'old' });
     fs.chmodSync(`${server.home}/run`, 0o755);
     fs.utimesSync(`${server.home}/run`, 1e9, 1e9);
     const ftp = connected(server, { AutoGetSizeForProgress: true });
-    // What breaks off leaves nothing that looks like a new file.
-    ftp.PercentDone = (percent) => percent > 50;
-    assert.strictEqual(ftp.PutTree(source), false);
-    assert.deepStrictEqual(names(server.home), ['run', 'run.part']);
-    ftp.PercentDone = () => false;
     assert.strictEqual(ftp.SyncRemoteTree(source, 2), success, ftp.LastErrorText);
     if (!success) assert.match(ftp.LastReply, /^550 /);
     assert.deepStrictEqual(names(server.home), names(source).filter((name) => success || name !== 'closed/in'));
-    for (const name of ['big', 'run', 'run.part']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), files[name]);
+    for (const name of ['big', 'cut', 'other', 'run']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), name === 'other' ? 'there' : files[name]);
     assert.strictEqual(fs.statSync(`${server.home}/run`).mode & 0o777, 0o755);
     if (success) continue;
     const plan = ftp.CreatePlan(source);

@@ -93,6 +93,16 @@ async function serve(t, make, data = null) {
   return { port, child, stop, told: () => values, said };
 }
 
+// A proxy that is gone after so many bytes, and all its connections with it: the settings that lead there.
+async function startCutter(t, most) {
+  const proxy = await serve(t, (most) => http.createServer().on('connect', ({ url }, client) => {
+    const peer = net.connect(url.split(':').pop(), '127.0.0.1', () => client.write('HTTP/1.1 200 OK\r\n\r\n'));
+    client.on('data', (data) => (most -= data.length) < 0 && process.exit());
+    client.on('error', () => {}).pipe(peer).on('error', () => {}).pipe(client);
+  }), most);
+  return { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port };
+}
+
 // All that a process has started and that still runs; sessions of their own don't hide them.
 function descendants(pid) {
   let children = [];
@@ -282,5 +292,5 @@ async function startSmtpSink(t, ...flags) {
 }
 
 module.exports = {
-  addUser, certificate, freePort, serve, startDovecot, startPostfix, startProftpd, startServer, startSmtpSink, startSshd,
+  addUser, certificate, freePort, serve, startCutter, startDovecot, startPostfix, startProftpd, startServer, startSmtpSink, startSshd,
 };

@@ -6,12 +6,12 @@ const { randomBytes } = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
 const { BinData, SFtp, SFtpDir, Ssh, SshKey, StringBuilder } = require('../..');
-const { startProftpd, startSshd } = require('./servers.js');
+const { startCutter, startProftpd, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
-function connect(t, server) {
-  const sftp = new SFtp();
+function connect(t, server, settings) {
+  const sftp = Object.assign(new SFtp(), settings);
   t.after(() => sftp.Disconnect());
   assert.ok(sftp.Connect('sftp://127.0.0.1', server.port), sftp.LastErrorText);
   if (server.key) {
@@ -245,7 +245,7 @@ test('SFtp makes, moves, links, lists and removes files', async (t) => {
 });
 
 test('SFtp makes one tree follow another', async (t) => {
-  const { sftp, home, here } = await start(t);
+  const { server, sftp, home, here } = await start(t);
   const tree = (folder) => Object.fromEntries(fs.readdirSync(folder, { recursive: true }).sort()
     .map((name) => [name, fs.statSync(`${folder}/${name}`).isFile() ? fs.readFileSync(`${folder}/${name}`, 'latin1') : null]));
   const fill = (folder) => {
@@ -309,11 +309,19 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.match(sftp.LastErrorText, /fromFilePath: .*\/big/);
   assert.doesNotMatch(sftp.LastErrorText, /a\.txt/);
 
-  // One that is cut changes nothing there.
-  fs.writeFileSync(`${here}/up/big`, Buffer.alloc(50e6));
-  sftp.PercentDone = (percent) => percent > 50;
-  assert.equal(sftp.SyncTreeUpload(`${here}/up`, home, 5, true), false);
-  assert.deepEqual([fs.readFileSync(`${home}/big`, 'utf8'), fs.readdirSync(home).filter((name) => /part/.test(name))], ['file', []]);
+  // What broke off is sent again; what is another file stays.
+  const whole = randomBytes(3e6), lost = connect(t, server, await startCutter(t, 1e6));
+  up(5);
+  fs.writeFileSync(`${here}/up/big`, whole);
+  assert.ok(lost.InitializeSftp(), lost.LastErrorText);
+  assert.equal(lost.SyncTreeUpload(`${here}/up`, home, 5, true), false);
+  assert.ok(whole.subarray(0, fs.statSync(`${home}/big`).size || NaN).equals(fs.readFileSync(`${home}/big`)));
+  assert.deepEqual([up(2), up(2)], [['big'], []]);
+  for (const [content, mode, sent] of [[whole.subarray(0, 9), 1, ['big']], ['', 3, ['big']], ['other', 2, []]]) {
+    fs.writeFileSync(`${home}/big`, content);
+    assert.deepEqual(up(mode), sent);
+    assert.ok(fs.readFileSync(`${home}/big`).equals(sent.length ? whole : Buffer.from(content)));
+  }
 });
 
 test('SFtp finds its way to odd servers', async (t) => {

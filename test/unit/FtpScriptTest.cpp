@@ -366,37 +366,35 @@ TEST_F(FtpScriptTest, OnlyWhatWasSentIsUploaded) {
     EXPECT_TRUE(has(server.heard(), "APPE a"));
 }
 
-// Only who refuses the new name gets the file in place: on a full disk that would cost the old one.
+// On a full disk each further file would cost the old one.
 TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
     ASSERT_TRUE(connect()) << errors();
     server.answers["PWD"] = {"257 \"/\""};
-    server.answers["LIST"] = {"150 Here", "-rwxr-xr-x 1 zoe staff 12 Jan 10 2020 a\r\n", "226 Done"};
     std::filesystem::create_directory(folder + "tree");
     write("tree/a", "content");
+    write("tree/b", "content");
     ProgressEvent nobody;
     const FtpWalk walk{engine, io, log, nobody};
     const struct {
         FtpScript::Answer answer;
         const char* commands;
     } cases[] = {
-        {{"150 Go", "", "226 Done"}, "STOR a.part\nSITE CHMOD 755 a.part\nRNFR a.part\nRNTO a\n"},
-        {{"150 Go", "", "550 No space left on device"}, "STOR a.part\nDELE a.part\n"},
-        {{"552 Quota exceeded"}, "STOR a.part\n"},
-        {{"553 Bad name"}, "STOR a.part\nPASV\nSTOR a\n"},
+        {{"150 Go", "", "226 Done"}, "STOR a\nPASV\nSTOR b\n"},
+        {{"150 Go", "", "550 No space left on device"}, "STOR a\n"},
+        {{"552 Quota exceeded"}, "STOR a\n"},
+        {{"550 Bad name"}, "STOR a\nPASV\nSTOR b\n"},
     };
-    server.answers["RNFR"] = {"350 To?"};
-    server.answers["STOR a"] = {"150 Go", "", "226 Done"};
+    server.answers["STOR b"] = {"150 Go", "", "226 Done"};
     for (const auto& each : cases) {
-        server.answers["STOR a.part"] = each.answer;
+        server.answers["STOR a"] = each.answer;
         server.heard();
-        const bool replaces = std::string_view(each.commands).ends_with(" a\n");
-        EXPECT_EQ(uploadFtpTree(walk, {.localRoot = XString(folder + "tree")}), replaces) << errors();
+        const FtpScript::Answer& answer = each.answer;
+        const std::string reply = answer.last.empty() ? answer.first : answer.last;
+        const bool isWhole = reply == "226 Done";
+        EXPECT_EQ(uploadFtpTree(walk, {.localRoot = XString(folder + "tree")}), isWhole) << errors();
         const std::string heard = server.heard();
-        EXPECT_EQ(heard.substr(heard.find("STOR")), each.commands + std::string("CWD /\n"));
-        if (!replaces) {
-            const FtpScript::Answer& answer = each.answer;
-            EXPECT_EQ(lastReply(), answer.last.empty() ? answer.first : answer.last);  // and not that to CWD
-        }
+        EXPECT_EQ(heard.substr(heard.find("PASV\nSTOR")), "PASV\n" + std::string(each.commands) + "CWD /\n");
+        if (!isWhole) EXPECT_EQ(lastReply(), reply);  // and not that to CWD
     }
 }
 

@@ -181,9 +181,7 @@ TEST_F(SftpTest, NothingIsReplacedUnseen) {
     ScriptedSftpServer server("newer");
     ASSERT_TRUE(start(server));
     server.answers = [&](const Request& request) {
-        // Both get no answer.
-        if (request.type != SftpMessage::openDir)
-            return request.type == SftpMessage::stat || request.type == SftpMessage::lstat;
+        if (request.type != SftpMessage::openDir) return request.type == SftpMessage::stat;  // which gets no answer
         DataBuffer handle;
         packSshCString("d1", handle);
         return (server.say(SftpMessage::handle, request.id, handle), true);
@@ -193,69 +191,6 @@ TEST_F(SftpTest, NothingIsReplacedUnseen) {
     settings.done = [](TextView) {};
     EXPECT_FALSE(SftpTrees(*server.session, settings, io, log).syncTreeUpload(XString(folder), "/", 2, false));
     EXPECT_EQ(server.file, "newer");
-}
-
-// Whatever fails, the old file stays, or the next run knows that it has to be sent again.
-TEST_F(SftpTest, AFileTakesItsPlaceWhenItIsWhole) {
-    const struct {
-        std::string refuses;  // the beginning of requests, and how often
-        int times;
-        bool isLink, success;
-        const char* course;
-    } cases[] = {
-        {"", 0, false, true, "open a.part, set a.part, rename a.part a, "},
-        {"write", 1, false, false, "open a.part, remove a.part, "},
-        {"open a.part", 1, false, true, "open a.part, open a, set a, "},
-        {"", 0, true, true, "open a, set a, "},
-        {"write", 1, true, false, "open a, set a, "},
-        // Some replace nothing, some rename nothing, some change no rights.
-        {"rename", 1, false, true, "open a.part, set a.part, rename a.part a, remove a, rename a.part a, "},
-        {"rename", 9, false, true,
-         "open a.part, set a.part, rename a.part a, remove a, rename a.part a, remove a.part, open a, set a, "},
-        {"set", 1, false, true, "open a.part, set a.part, set a.part, rename a.part a, "},
-    };
-    write("a", "newer");
-    for (auto& [refuses, times, isLink, success, expected] : cases) {
-        SCOPED_TRACE(expected);
-        ScriptedSftpServer server("older");
-        ASSERT_TRUE(start(server));
-        std::string course;
-        int left = times;
-        server.answers = [&, &refuses = refuses, &isLink = isLink](const Request& request) {
-            const char* const name = request.type == SftpMessage::open      ? "open"
-                                     : request.type == SftpMessage::setStat ? "set"
-                                     : request.type == SftpMessage::rename  ? "rename"
-                                     : request.type == SftpMessage::remove  ? "remove"
-                                     : request.type == SftpMessage::write   ? "write"
-                                                                            : "";
-            DataBuffer fields;
-            if (request.type == SftpMessage::openDir) {
-                packSshCString("d1", fields);
-                return (server.say(SftpMessage::handle, request.id, fields), true);
-            }
-            if (request.type == SftpMessage::lstat) {
-                packSshUint32(SFtpFileAttr::hasPermissions, fields);
-                packSshUint32(isLink ? 0120777 : 0100640, fields);
-                return (server.say(SftpMessage::attrs, request.id, fields), true);
-            }
-            std::string said = name;
-            ByteReader paths = request.fields;
-            StringBuffer path;
-            for (int i = request.type == SftpMessage::rename ? 2 : 1; i > 0 && *name != 'w' && *name; --i)
-                if (parseSshString(paths, path)) said += " " + std::string(path.getString() + 1);
-            if (*name != 'w' && *name) course += said + ", ";
-            const bool isRefused = left > 0 && said.starts_with(refuses);
-            if (isRefused) --left, server.sayStatus(request.id, SftpStatus::permissionDenied, "Permission denied");
-            return isRefused;
-        };
-        SftpTrees::Settings settings;
-        settings.transfers.isPartOfMore = true;
-        settings.done = [](TextView) {};
-        EXPECT_EQ(SftpTrees(*server.session, settings, io, log).syncTreeUpload(XString(folder), "/", 0, false),
-                  success);
-        EXPECT_EQ(course, expected);
-        EXPECT_EQ(server.session->lastStatus.snapshot().code, success ? 0 : SftpStatus::permissionDenied);
-    }
 }
 
 // Only what is not found, and a new file that is denied right below "/": by that, programs mean their home.

@@ -67,12 +67,6 @@ const char* parseMlsdFacts(const MlsdFacts& facts, qvFileInfo& entry) {
             if (!ended) return "Failed to parse permissions in MLSD line";
             field->setString(*value);
         }
-    if (auto mode = facts.value(";unix.mode=", ended)) {
-        if (mode->starts_with("0o")) mode->remove_prefix(2);
-        unsigned value;
-        if (mode->find_first_not_of("01234567") == mode->npos && scan(*mode, "%o", value))
-            entry.unixMode = int(value & 07777);
-    }
     if (!entry.isDirectory) {
         const auto size = facts.value(";size=", ended);
         if (!size && !entry.isSymbolicLink) return "Failed to find size in MLSD line";
@@ -120,18 +114,6 @@ void parseNlstEntries(const ListingReader& in, LogBase& log) {
         entry.path.setString(line);
         in.out.addEntry(std::move(entry));
     }
-}
-
-// Of -rwsr-x---; -1 for what is none.
-static int modeOf(std::string_view permissions) {
-    if (permissions.size() != 10) return -1;
-    int mode = 0;
-    for (int i = 0; i < 9; ++i) {
-        const char c = permissions[size_t(i) + 1];
-        if (c != '-' && c != 'S' && c != 'T') mode |= 0400 >> i;
-        if (i % 3 == 2 && std::string_view("sStT").find(c) != std::string_view::npos) mode |= 04000 >> i / 3;
-    }
-    return mode;
 }
 
 // -rw-r--r--   1 zoe  staff   1234 Mar  5 14:29 report final.txt
@@ -183,7 +165,6 @@ void populateFromUnix(const ListingReader& in) {
         qvFileInfo& entry = in.addFile(name, numberOf(size), in.recentTime(month, day, yearOrTime).toFileTime());
         entry.listingFormat.setString("unix");
         entry.permissions.setString(permissions);
-        entry.unixMode = modeOf(permissions);
         entry.owner.setString(owner);
         entry.group.setString(group);
         entry.isSymbolicLink = type == 'l';

@@ -1,8 +1,6 @@
 #include "ftp/trees/FtpTreeUpload.h"
 
-#include <unordered_set>
-
-#include "core/Numbers.h"
+#include "core/TentativeLog.h"
 #include "io/FileList.h"
 #include "io/SyncRule.h"
 
@@ -57,7 +55,6 @@ public:
         m_walk.log.LogData("initialCurrentRemoteDir", m_base);
         m_usesRelativePaths = m_walk.engine.state.read([](auto& all) { return all.greeting.contains("WS_FTP"); });
         if (m_usesRelativePaths) m_walk.log.LogInfo("Detected WS_FTP server, using relative paths..");
-        if (!m_how.plan && !m_how.preview) m_walk.engine.askForModes(m_walk.io, m_walk.log);
         bool success = uploadFolder(root, m_base, 0);
         if (success && m_isIncomplete) {
             m_walk.endIncomplete();
@@ -126,9 +123,7 @@ private:
             return fail(m_walk.log, "----- CANNOT create remote dir -----");
         }
         const SilentLog silence(m_walk.log);
-        StringBuffer reply;
-        if (m_walk.engine.createRemoteDir(path, m_walk.io, m_walk.log)) m_walk.engine.getLastReply(reply);
-        if (reply.beginsWith("2") && !reply.containsNoCase("exist")) m_created.insert(remote);
+        std::ignore = m_walk.engine.createRemoteDir(path, m_walk.io, m_walk.log);
         return m_walk.engine.isConnected();
     }
 
@@ -156,14 +151,13 @@ private:
         std::erase_if(here.files, [&](const auto& file) { return !isSendable(below(local, file.first), file.first); });
         std::erase_if(here.folders, [&](const std::string& name) { return !isSendable(below(local, name), name); });
         FtpListing there;
-        const bool isNew = m_created.erase(remote) != 0, needsNone = m_rule.all && (m_how.preview || m_goesInPlace);
-        if (!m_how.plan && !here.files.empty() && !isNew && !needsNone && !m_walk.list(there)) {
+        if (!m_rule.all && !m_how.plan && !here.files.empty() && !m_walk.list(there)) {
             // A directory that can't be read may take files all the same.
             if (!m_walk.engine.wasListingDenied()) return false;
             there.clear();
         }
         for (const auto& [name, status] : here.files)
-            if (!syncFile(below(local, name), name, status, here, there)) return false;
+            if (!syncFile(below(local, name), name, status, there)) return false;
         if (!m_how.recurse) return true;
         std::erase_if(here.folders, [&](const std::string& name) {
             return m_walk.isVetoed(&ProgressEvent::UploadDirCheck,
@@ -176,57 +170,34 @@ private:
         return true;
     }
 
-    bool isWanted(const std::string& name, const platform::FileStatus& status, const FtpListing& there) const {
+    bool isWanted(const std::string& local, const std::string& name, const platform::FileStatus& status,
+                  const FtpListing& there) const {
         if (m_rule.all) return true;
         const qvFileInfo* const remote = there.at(there.findFileEntry(name, true));
         SyncRule::File source{int64_t(status.size), status.modified}, target;
         if (!remote) return m_rule.takes(source, nullptr);
         source.lastModified = cutToPrecision(source.lastModified, remote->lastModified);
         target = {int64_t(remote->size), remote->lastModified.unixSeconds};
-        if (!target.lastModified) target.lastModified = INT64_MAX;  // nobody knows, so ours is not newer
+        const bool isDated = target.lastModified != 0;  // else nobody knows, so ours is not newer
         SyncRule rule = m_rule;
-        if (source.lastModified < m_walk.oldest) rule.newer = false;
-        return rule.takes(source, &target);
+        if (!isDated || source.lastModified < m_walk.oldest) rule.newer = false;
+        return rule.takes(source, &target) || (isDated && isCut(name, target, local, source));
     }
-
-    // What breaks off must not look like a new file to the next one who compares times: a file comes under another
-    // name, and gets its own when it is whole. Servers that allow no more get it in place.
-    bool uploadWhole(const std::string& name, const std::string& local, const LocalFolder& here,
-                     const FtpListing& there, _qvFtp2::Upload& upload) {
-        const qvFileInfo* const old = there.at(there.findFileEntry(name, true));
-        // Of a link, the file behind it is meant.
-        if (m_goesInPlace || (old && old->isSymbolicLink)) return m_walk.uploadFile(name, local, upload);
-        std::string part = name;
-        const auto isLocalFile = [&](const auto& file) { return file.first == part; };
-        do part += ".part";
-        while (std::ranges::any_of(here.files, isLocalFile));
-
-        _qvFtp2& engine = m_walk.engine;
-        const bool isSent = m_walk.uploadFile(part, local, upload);
-        if (isSent && keepMode(part, old) && engine.renameFile(part, name, m_walk.io, m_walk.log)) return true;
-        // On a full disk the old file would be lost as well.
-        const bool isDiskFull = upload.finalStatus == 452 || upload.finalStatus == 552;
-        const bool mayGoInPlace =
-            engine.isConnected() && !m_walk.isAborted() && (isSent || (upload.tookNone && !isDiskFull));
-        if (engine.isConnected() && !upload.tookNone) {
-            LogNull quiet;  // which knows nothing of an abort
-            const FtpReplyKeeper keeper(engine);
-            std::ignore = engine.deleteFile(part, SocketParams(), quiet);
-        }
-        if (!mayGoInPlace || !m_walk.uploadFile(name, local, upload)) return false;
-        m_walk.log.LogInfo("The server takes files only in place.");
-        return m_goesInPlace = true;
-    }
-    bool keepMode(const std::string& name, const qvFileInfo* old) const {
-        if (!old || old->unixMode < 0) return true;
-        StringBuffer command("CHMOD ");
-        uint32ToOctal(uint32_t(old->unixMode), 3, command);
-        command.append2(" ", name);
-        return m_walk.engine.site(command, m_walk.io, m_walk.log);
+    // Also where that was stopped: the upload will say why.
+    bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
+               const SyncRule::File& here) const {
+        TentativeLog log(m_walk.log);
+        bool isStopped = false;
+        const auto readEnd = [&](int64_t start, _qvOutput& out) {
+            if (m_walk.engine.downloadEnd(name, start, there.size, out, m_walk.io, log)) return true;
+            isStopped = !m_walk.engine.isConnected() || m_walk.isAborted();
+            return false;
+        };
+        return brokeOff(local, here, there, readEnd, log) || isStopped;
     }
 
     bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
-                  const LocalFolder& here, const FtpListing& there) {
+                  const FtpListing& there) {
         if (m_walk.isAborted()) return false;
         if (m_how.plan) {
             const auto withCommas = [](std::string text) {
@@ -236,7 +207,7 @@ private:
             return m_walk.isVetoed(&ProgressEvent::UploadFileBegin, withCommas(local)) ||
                    writeStep("p,", withCommas(local) + "," + withCommas(name));
         }
-        if (!isWanted(name, status, there)) {
+        if (!isWanted(local, name, status, there)) {
             if (m_walk.io.monitor()) m_walk.io.monitor()->consumeProgressNoAbort(int64_t(status.size), m_walk.log);
             return true;
         }
@@ -248,7 +219,7 @@ private:
         }
         const uint64_t before = m_walk.engine.bytesSent;
         _qvFtp2::Upload upload;
-        if (uploadWhole(name, local, here, there, upload)) {
+        if (m_walk.uploadFile(name, local, upload)) {
             m_walk.done(local.substr(m_how.localRoot.getSizeUtf8()));
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
@@ -265,9 +236,7 @@ private:
     const FtpTreeUpload& m_how;
     const SyncRule m_rule;
     std::string m_base, m_current;
-    std::unordered_set<std::string> m_created;  // directories with nothing in them yet
     bool m_usesRelativePaths = false;
-    bool m_goesInPlace = false;
     bool m_isIncomplete = false;
 };
 

@@ -60,9 +60,10 @@ bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsS
 bool ClsSFtp::UploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* progress) {
     Call call(*this, "UploadFileByName", progress);
     if (!call.begin()) return false;
-    const auto uploaded = call.transfers(m_uploadRate).uploadFileByName(remotePath, localPath);
+    bool localOpenFailed;
+    const bool success = call.transfers(m_uploadRate).uploadFileByName(remotePath, localPath, localOpenFailed);
     call.disconnectIfAborted();
-    return call.finish(uploaded == SftpTransfers::Uploaded::all);
+    return call.finish(success);
 }
 
 bool ClsSFtp::ResumeUploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* progress) {

@@ -84,16 +84,12 @@ bool SftpSession::setAttributes(const Target& target, const SFtpFileAttr& attrib
 bool SftpSession::setLastModifiedTime(const Target& target, const QuarvelSysTime& time, const SocketParams& io,
                                       LogBase& log) {
     const LogContextExitor context(log, "setLastModifiedTime");
-    return setAttributes(target, modifiedAt(time.getUnixTime64()), "SetLastModifiedTime", io, log);
-}
-
-// Version 3 has both times or none.
-SFtpFileAttr SftpSession::modifiedAt(int64_t seconds) const {
     SFtpFileAttr attributes;
     attributes.fileType = SFtpFileAttr::unknown;
+    // Version 3 has both times or none.
     attributes.validFlags = m_version > 3 ? SFtpFileAttr::hasModifyTime : SFtpFileAttr::hasAccessTime;
-    attributes.lastAccessTime = attributes.lastModifiedTime = SFtpFileAttr::Time{seconds};
-    return attributes;
+    attributes.lastAccessTime = attributes.lastModifiedTime = SFtpFileAttr::Time{time.getUnixTime64()};
+    return setAttributes(target, attributes, "SetLastModifiedTime", io, log);
 }
 
 bool SftpSession::getLocalAttributes(TextView localPath, SFtpFileAttr& out, LogBase& log) const {

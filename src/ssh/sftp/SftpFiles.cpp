@@ -214,28 +214,30 @@ bool SftpTransfers::downloadToDb(const XString& remotePath, DataBuffer& out) {
     return success;
 }
 
+bool SftpTransfers::downloadEnd(const XString& remotePath, int64_t start, _qvOutput& out) {
+    SftpSession::Opening opening{remotePath, "readOnly", "openExisting"};
+    opening.mayBeAtHome = false;
+    XString handle;
+    if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return false;
+    Reading reading = readingFrom(start, unknownSize);
+    return closeRemote(handle, read(handle, reading, out));
+}
+
 // Uploads
 
-SftpTransfers::Uploaded SftpTransfers::uploadFileByName(const XString& remotePath, const XString& localPath,
-                                                        std::optional<uint32_t> permissions) {
-    const auto failAs = [this](Uploaded what, const char* why) {
-        m_log.LogError(why);
-        return what;
-    };
+bool SftpTransfers::uploadFileByName(const XString& remotePath, const XString& localPath, bool& localOpenFailed) {
     const LogContextExitor context(m_log, "uploadFileByName");
     m_log.LogDataX("remoteFilePath", remotePath);
     m_log.LogDataX("localFilePath", localPath);
     _qvFileDataSource source;
-    if (!source.openDataSourceFile(localPath, m_log))
-        return failAs(Uploaded::nothingLocal, "The local file to be uploaded could not be opened.");
+    localOpenFailed = !source.openDataSourceFile(localPath, m_log);
+    if (localOpenFailed) return fail(m_log, "The local file to be uploaded could not be opened.");
     const int64_t size = source.getFileSize64(&m_log);
     m_log.LogDataInt64("localFileSize", size);
 
-    SftpSession::Opening opening{remotePath, writeAccess(), "createTruncate",
-                                 &localPath, permissions,   !m_settings.isPartOfMore};
+    SftpSession::Opening opening{remotePath, writeAccess(), "createTruncate", &localPath, !m_settings.isPartOfMore};
     XString handle;
-    if (!m_session.sftpOpenFile(opening, handle, m_io, m_log))
-        return failAs(Uploaded::notOpened, "Failed to open file.");
+    if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return fail(m_log, "Failed to open file.");
     bool success = uploadLocalFile(handle, 0, size, source);
 
     QuarvelSysTime modified;
@@ -249,7 +251,7 @@ SftpTransfers::Uploaded SftpTransfers::uploadFileByName(const XString& remotePat
     if (success && setsDate && !isDateSet && !m_session.setLastModifiedTime({opening.path}, modified, m_io, m_log))
         m_log.LogError("Unable to preserve the last-mod date/time for the uploaded file.");
     m_session.clearCache();
-    return success ? Uploaded::all : failAs(Uploaded::partly, "Failed to upload file.");
+    return success || fail(m_log, "Failed to upload file.");
 }
 
 const char* SftpTransfers::writeAccess() const {

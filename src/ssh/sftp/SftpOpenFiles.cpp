@@ -1,5 +1,4 @@
 #include "crypto/pk/SshWire.h"
-#include "platform/Clock.h"
 #include "ssh/sftp/SftpSession.h"
 
 // Opening and closing remote files.
@@ -66,10 +65,6 @@ bool SftpSession::sendOpenRequest(Opening& opening, XString& handle, const Socke
     const bool withAttributes = opening.localFile && !m_opensWithoutAttributes;
     if (!getLocalAttributes(withAttributes ? TextView(*opening.localFile) : TextView(""), attributes, log))
         return false;
-    if (withAttributes && opening.permissions) {
-        attributes.validFlags |= SFtpFileAttr::hasPermissions;
-        attributes.permissions = *opening.permissions;
-    }
     const AccessMode& access = findMode(accessModes, opening.access);
     const AccessMode& disposition = findMode(dispositions, opening.disposition);
     uint32_t oldFlags = access.oldFlags | disposition.oldFlags, flags = disposition.access;
@@ -188,32 +183,6 @@ void SftpSession::releaseHandle(const XString& handle) {
     const SocketParams io;
     LogNull log;
     (void)m_packets.flush(patienceMs, io, log);
-}
-
-void SftpSession::tidyUp(SftpMessage type, const Fields& fields) {
-    if (hasEnded()) return;
-    constexpr uint64_t patienceMs = 2000;
-    const uint64_t start = platform::tickCount64();
-    const auto left = [&] { return uint32_t(patienceMs - std::min(platform::tickCount64() - start, patienceMs)); };
-    const SocketParams io;
-    LogNull log;
-    Packet answer;
-    fields(m_packets.begin(type));
-    const uint32_t id = m_packets.end();
-    bool isAwaited = m_packets.flush(patienceMs, io, log);
-    while (isAwaited && left() > 0) isAwaited = m_packets.receive(answer, left(), io, log) && answer.id != id;
-}
-
-void SftpSession::removeRest(const XString& path) {
-    tidyUp(SftpMessage::remove, [&](DataBuffer& out) { packPathOrHandle({path}, out); });
-}
-
-void SftpSession::makeOld(const XString& path) {
-    tidyUp(SftpMessage::setStat, [&](DataBuffer& out) {
-        LogNull log;
-        packPathOrHandle({path}, out);
-        modifiedAt(0).packFileAttr(m_version, out, log);
-    });
 }
 
 }  // namespace quarvel

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "crypto/pk/SshWire.h"
 #include "ssh/sftp/SftpSession.h"
 
@@ -9,8 +7,7 @@ namespace quarvel {
 
 namespace {
 
-constexpr std::string_view hardLinkExtension = "hardlink@openssh.com", fsyncExtension = "fsync@openssh.com",
-                           renameExtension = "posix-rename@openssh.com";
+constexpr std::string_view hardLinkExtension = "hardlink@openssh.com", fsyncExtension = "fsync@openssh.com";
 
 }  // namespace
 
@@ -51,20 +48,6 @@ bool SftpSession::rename(const XString& oldPath, const XString& newPath, const S
         if (m_version > 4) packSshUint32(0, out);  // flags
     };
     return command(SftpMessage::rename, "FXP_RENAME", fields, io, log);
-}
-
-bool SftpSession::replace(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log) {
-    constexpr uint32_t overwrites = 1;
-    const auto isRename = [](const Extension& extension) { return extension.name.equals(renameExtension); };
-    const bool isExtended = std::ranges::any_of(m_extensions, isRename);
-    const auto fields = [&](DataBuffer& out) {
-        if (isExtended) packSshCString(renameExtension, out);
-        packPathOrHandle({oldPath}, out);
-        packPathOrHandle({newPath}, out);
-        if (!isExtended && m_version > 4) packSshUint32(overwrites, out);
-    };
-    return command(isExtended ? SftpMessage::extended : SftpMessage::rename, "FXP_RENAME", fields, io, log) ||
-           (!hasEnded() && removeFile(newPath, io, log) && rename(oldPath, newPath, io, log));
 }
 
 bool SftpSession::symLink(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log) {

@@ -96,8 +96,6 @@ public:
                                      const SocketParams& io, LogBase& log);
     [[nodiscard]] bool setLastModifiedTime(const Target& target, const QuarvelSysTime& time, const SocketParams& io,
                                            LogBase& log);
-    // A record that sets this time alone, in Unix seconds.
-    SFtpFileAttr modifiedAt(int64_t seconds) const;
     // What an open or a change of attributes tells of a local file: its times and, from version 5 on, its bits.
     [[nodiscard]] bool getLocalAttributes(TextView localPath, SFtpFileAttr& out, LogBase& log) const;
     void clearCache();  // whoever changes a remote file calls it; for any thread
@@ -117,8 +115,7 @@ public:
     struct Opening {
         XString path;                 // where it was found at last, once it is open
         XString access, disposition;  // "readOnly", "writeOnly", "readWrite"; "openExisting", "createTruncate" …
-        const XString* localFile = nullptr;                  // whose times the new one gets
-        std::optional<uint32_t> permissions = std::nullopt;  // of a new one
+        const XString* localFile = nullptr;  // whose times the new one gets
         bool mayBeAtHome = true;
     };
     // Gives the text of the handle. What is not there is tried once more below the home directory; so is a new file
@@ -130,9 +127,6 @@ public:
     [[nodiscard]] bool sftpCloseHandle(const XString& handle, const SocketParams& io, LogBase& log);
     // The same without a wait for the answer, after a call that was stopped or got none.
     void releaseHandle(const XString& handle);
-    // The same for what such a call leaves behind: a file, or the time of one. It has a moment for the answer.
-    void removeRest(const XString& path);
-    void makeOld(const XString& path);
 
     // Names (SftpPaths.cpp)
 
@@ -140,8 +134,6 @@ public:
     [[nodiscard]] bool removeDir(const XString& path, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool removeFile(const XString& path, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool rename(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
-    // The same in place of a file that may be there. Some servers refuse that in one step.
-    [[nodiscard]] bool replace(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool symLink(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool hardLink(const XString& oldPath, const XString& newPath, const SocketParams& io, LogBase& log);
     [[nodiscard]] bool fsync(const XString& handle, const SocketParams& io, LogBase& log);
@@ -164,7 +156,6 @@ private:
     void readExtensions(ByteReader in, LogBase& log);
     bool askForName(SftpMessage type, TextView name, const Fields& fields, XString& out, const SocketParams& io,
                     LogBase& log);
-    void tidyUp(SftpMessage type, const Fields& fields);
     bool isNewBelowRoot(const XString& path, const XString& disposition, const SocketParams& io);
     bool sendOpenRequest(Opening& opening, XString& handle, const SocketParams& io, LogBase& log);
 

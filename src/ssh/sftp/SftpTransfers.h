@@ -33,10 +33,10 @@ public:
     [[nodiscard]] bool downloadFileByName(const XString& remotePath, const XString& localPath,
                                           Target target = Target::overwrite);
     [[nodiscard]] bool downloadToDb(const XString& remotePath, DataBuffer& out);  // appends
-    // What became of it. The first two have changed nothing.
-    enum class Uploaded { nothingLocal, notOpened, partly, all };
-    Uploaded uploadFileByName(const XString& remotePath, const XString& localPath,
-                              std::optional<uint32_t> permissions = {});
+    // What stands behind this place.
+    [[nodiscard]] bool downloadEnd(const XString& remotePath, int64_t start, _qvOutput& out);
+    // The flag tells that the local file could not be opened: nothing has happened then.
+    [[nodiscard]] bool uploadFileByName(const XString& remotePath, const XString& localPath, bool& localOpenFailed);
     [[nodiscard]] bool resumeUploadFileByName(const XString& remotePath, const XString& localPath);
     [[nodiscard]] bool uploadFileFromDb(const XString& remotePath, std::span<const uint8_t> data);
 

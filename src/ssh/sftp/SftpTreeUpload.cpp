@@ -1,6 +1,5 @@
 #include "core/TentativeLog.h"
 #include "io/FileList.h"
-#include "io/FileSys.h"
 #include "io/SyncRule.h"
 #include "ssh/sftp/SftpTrees.h"
 
@@ -59,109 +58,50 @@ private:
         return !m_session.hasEnded() || log.failed();
     }
 
-    // What stands in a file's place: of a link, what it leads to.
-    struct Place {
-        std::optional<SFtpFileAttr> there;
-        bool isLink = false;
-    };
-
-    bool look(const XString& remote, Place& place, LogBase& log) {
-        const auto fetch = [&](bool followLinks) {
-            place.there = m_session.fetchAttributes({remote}, followLinks, m_io, log, SftpSession::Wanted::newOnes);
-        };
-        fetch(false);
-        place.isLink = place.there && place.there->fileType == SFtpFileAttr::symbolicLink;
-        const uint32_t code = m_session.lastStatus.snapshot().code;
-        const bool isMissing = code == SftpStatus::noSuchFile || code == SftpStatus::noSuchPath;
-        // Some servers know no links.
-        if (place.isLink || (!place.there && !isMissing && !m_io.hasAnyError())) fetch(true);
+    bool isWanted(const XString& remote, const XString& local, const platform::FileStatus& status, LogBase& log) {
+        if (m_rule.all) return true;
+        const auto there = m_session.fetchAttributes({remote}, true, m_io, log, SftpSession::Wanted::newOnes);
         // Without an answer nobody knows what an upload would replace.
-        if (!place.there && m_io.hasAnyError()) m_session.end(log);
-        return !m_session.hasEnded();
+        if (!there && m_io.hasAnyError()) m_session.end(log);
+        if (m_session.hasEnded()) return false;
+        const SyncRule::File source{int64_t(status.size), status.modified};
+        if (!there) return m_rule.takes(source, nullptr);
+        const SyncRule::File target{int64_t(there->size),
+                                    there->lastModifiedTime ? there->lastModifiedTime->seconds : 0};
+        return m_rule.takes(source, &target) ||
+               (there->fileType == SFtpFileAttr::regular && isCut(remote, target, local, source, log));
     }
-
-    bool isWanted(const platform::FileStatus& local, const Place& place) const {
-        const SyncRule::File source{int64_t(local.size), local.modified};
-        if (!place.there) return m_rule.takes(source, nullptr);
-        const SyncRule::File target{int64_t(place.there->size),
-                                    place.there->lastModifiedTime ? place.there->lastModifiedTime->seconds : 0};
-        return m_rule.takes(source, &target);
+    bool isCut(const XString& remote, const SyncRule::File& there, const XString& local, const SyncRule::File& here,
+               LogBase& log) {
+        const auto readEnd = [&](int64_t start, _qvOutput& out) {
+            return SftpTransfers(m_session, m_settings.transfers, m_io, log).downloadEnd(remote, start, out);
+        };
+        if (brokeOff(local, here, there, readEnd, log)) return true;
+        if (m_io.hasAnyError()) m_session.end(log);
+        return false;
     }
 
     bool syncFile(const XString& remote, const XString& relative, const XString& local,
                   const platform::FileStatus& status, int& numUploaded) {
         TentativeLog log(m_log);
-        Place place;
-        if (!look(remote, place, log)) return log.failed();
-        if (!isWanted(status, place)) {
+        if (!isWanted(remote, local, status, log)) {
+            if (m_session.hasEnded()) return log.failed();
             if (m_io.monitor()) m_io.monitor()->consumeProgressNoAbort(int64_t(status.size), m_log);
             return true;
         }
+        if (m_session.hasEnded()) return log.failed();
         tell("syncUploadFile", "<file localPath=\"" + std::string(local.view()) + "\" remotePath=\"" +
                                    std::string(remote.view()) + "\" />");
-        using Uploaded = SftpTransfers::Uploaded;
-        Uploaded uploaded = Uploaded::notOpened;
-        if (!place.isLink && !m_writesInPlace) uploaded = uploadBeside(remote, local, status.modified, place, log);
-        if (uploaded == Uploaded::notOpened && !m_session.hasEnded())
-            uploaded = uploadInPlace(remote, local, status.modified, place, log);
-        if (uploaded == Uploaded::nothingLocal && m_settings.ignoresLocalOpenFailures) return true;
-        if (uploaded != Uploaded::all) return log.failed();
+        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
+        bool localOpenFailed;
+        if (!transfers.uploadFileByName(remote, local, localOpenFailed))
+            return (localOpenFailed && m_settings.ignoresLocalOpenFailures) || log.failed();
         ++numUploaded;
         m_settings.done(relative);
-        return true;
-    }
-
-    // Part of a file, with the date of today, would pass for the newer one: it takes its place when it is whole.
-    SftpTransfers::Uploaded uploadBeside(const XString& remote, const XString& local, int64_t modified,
-                                         const Place& place, LogBase& log) {
-        using Uploaded = SftpTransfers::Uploaded;
-        std::string ending = ".part";
-        LogNull quiet;  // the tree may have one of that name
-        while (FileSys::fileExists(XString(std::string(local.view()) + ending), nullptr, quiet)) ending += ".part";
-        const XString part(std::string(remote.view()) + ending);
-        constexpr uint32_t rightsOnly = 07777, ownerWrites = 0200;
-        const bool hasRights = place.there && place.there->has(SFtpFileAttr::hasPermissions);
-        const uint32_t rights = hasRights ? place.there->permissions & rightsOnly : 0;
-
-        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
-        const Uploaded uploaded =
-            transfers.uploadFileByName(part, local, hasRights ? std::optional(rights | ownerWrites) : std::nullopt);
-        if (uploaded == Uploaded::partly) m_session.removeRest(part);
-        if (uploaded != Uploaded::all) return uploaded;
-        SFtpFileAttr attributes = m_session.modifiedAt(modified);
-        if (hasRights) {
-            attributes.validFlags |= SFtpFileAttr::hasPermissions;
-            attributes.permissions = rights;
-        }
-        // Some servers let nobody change the rights.
-        const bool isDated =
-            m_session.setAttributes({part}, attributes, "SetLastModifiedTime", m_io, log) ||
-            (hasRights && !m_session.hasEnded() &&
-             m_session.setAttributes({part}, m_session.modifiedAt(modified), "SetLastModifiedTime", m_io, log));
-        if (isDated && m_session.replace(part, remote, m_io, log)) return Uploaded::all;
-        m_session.removeRest(part);
-        if (!isDated || m_session.hasEnded()) return Uploaded::partly;
-        m_log.LogInfo("The server renames no files: they are written in their places.");
-        m_writesInPlace = true;
-        return Uploaded::notOpened;
-    }
-
-    // A link stays one, and some folders take no new file.
-    SftpTransfers::Uploaded uploadInPlace(const XString& remote, const XString& local, int64_t modified,
-                                          const Place& place, LogBase& log) {
-        using Uploaded = SftpTransfers::Uploaded;
-        SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
-        const Uploaded uploaded = transfers.uploadFileByName(remote, local);
-        if (uploaded == Uploaded::all) {
-            // Else the next run would take it for the newer one.
-            return m_session.setAttributes({remote}, m_session.modifiedAt(modified), "SetLastModifiedTime", m_io, log)
-                       ? uploaded
-                       : Uploaded::partly;
-        }
-        if (uploaded != Uploaded::partly) return uploaded;
-        place.there || place.isLink ? m_session.makeOld(remote) : m_session.removeRest(remote);
-        log.LogError("The remote file may be cut now. Modes 4 and 5 upload it again.");
-        return uploaded;
+        // Else the next run would take it for the newer one.
+        QuarvelSysTime modified;
+        modified.setFromUnixTime64(false, status.modified);
+        return m_session.setLastModifiedTime({remote}, modified, m_io, log) || log.failed();
     }
 
     SftpSession& m_session;
@@ -170,7 +110,6 @@ private:
     LogBase& m_log;
     const SyncRule m_rule;
     const XString m_root;
-    bool m_writesInPlace = false;
 };
 
 bool SftpTrees::syncTreeUpload(const XString& localRoot, const XString& remoteRoot, int number, bool recurse) {
