@@ -70,3 +70,20 @@ TEST(Turn, EndsAWaitByTheTimeOutAndByTheApplication) {
     }).join();
     EXPECT_TRUE(Turn(line, pollOnce, SocketParams(), log));
 }
+
+TEST(Turn, StopsForWhoClosesAlsoThoseWhoComeBeforeHim) {
+    TurnLine line;
+    LogNull log;
+    const TurnLine::Closing closing(line);
+    EXPECT_FALSE(closing.hasStopped());
+    const auto isStopped = [&] {
+        LogNull quiet;
+        ProgressMonitor monitor(nullptr, 0, 100, 0);
+        const Turn turn(line, 0, SocketParams(&monitor), quiet);
+        return monitor.abortCheck(quiet);
+    };
+    EXPECT_TRUE(std::async(isStopped).get());
+    EXPECT_TRUE(closing.hasStopped());
+    EXPECT_TRUE(Turn(line, 0, SocketParams(), log));
+    EXPECT_FALSE(std::async(isStopped).get());
+}

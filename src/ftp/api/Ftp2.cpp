@@ -310,9 +310,9 @@ bool ClsFtp2::loginOnce(Call& call) {
 }
 
 bool ClsFtp2::Disconnect(ProgressEvent* progress) {
-    const bool isCut = m_turn.endOthers();
+    const TurnLine::Closing closing(m_turn);
     Call call(*this, "Disconnect", progress);
-    const Ref<Socket2> connection = call.hasTurn() && isCut ? call.engine.controlConnection() : nullptr;
+    const Ref<Socket2> connection = call.hasTurn() && closing.hasStopped() ? call.engine.controlConnection() : nullptr;
     if (connection) connection->sockCloseNoLog(Socket2::Closing::abortive, 1);
     if (call.hasTurn()) call.engine.Disconnect(true, call.io, call.log());
     return call.finish(true);

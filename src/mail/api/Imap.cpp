@@ -77,10 +77,10 @@ bool ClsImap::Connect(const XString& hostname, ProgressEvent* progress) {
 }
 
 bool ClsImap::Disconnect(ProgressEvent* progress) {
-    const bool isCut = m_turn.endOthers();
+    const TurnLine::Closing closing(m_turn);
     return run("Disconnect", progress, [&](auto& io, auto& log) {
         const Ref<Socket2> connection = m_session.connection();
-        if (isCut && connection) connection->sockCloseNoLog(Socket2::Closing::abortive, 1);
+        if (closing.hasStopped() && connection) connection->sockCloseNoLog(Socket2::Closing::abortive, 1);
         return (m_session.disconnect(io, log), true);
     });
 }
@@ -239,7 +239,7 @@ bool ClsImap::SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEv
 bool ClsImap::SshCloseTunnel(ProgressEvent* progress) {
     const Ref<Socket2> connection = m_session.connection();
     if (!connection || !connection->hasTunnel()) return PeerCall(*this, "SshCloseTunnel", progress).finish(true);
-    m_turn.endOthers();
+    const TurnLine::Closing closing(m_turn);
     return run("SshCloseTunnel", progress,
                [&](auto& io, auto& log) { return (connection->sshCloseTunnel(io, log), true); });
 }

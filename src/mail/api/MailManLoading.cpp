@@ -209,8 +209,7 @@ bool ClsMailMan::SshAuthenticatePk(const XString& login, ClsSshKey& key, Progres
 bool ClsMailMan::SshCloseTunnel(ProgressEvent* progress) {
     if (!m_smtp.connection().hasTunnel() && !m_pop.connection().hasTunnel())
         return PeerCall(*this, "SshCloseTunnel", progress).finish(true);
-    m_smtpTurn.endOthers();
-    m_popTurn.endOthers();
+    const TurnLine::Closing smtp(m_smtpTurn), pop(m_popTurn);
     return runTunnel("SshCloseTunnel", progress, [&](PeerCall& call) {
         m_smtp.connection().sshCloseTunnel(call.io, call.log());
         m_pop.connection().sshCloseTunnel(call.io, call.log());

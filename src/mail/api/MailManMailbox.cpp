@@ -82,10 +82,10 @@ bool ClsMailMan::Pop3BeginSession(ProgressEvent* progress) {
 }
 
 bool ClsMailMan::endPopSession(TextView method, bool withQuit, ProgressEvent* progress) {
-    const bool isCut = m_popTurn.endOthers();
+    const TurnLine::Closing closing(m_popTurn);
     PopCall call(*this, method, progress);
     if (!call.hasTurn()) return call.finish(false);
-    if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
+    if (closing.hasStopped()) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
     if (call.session.isInTransactionState()) {
         if (withQuit)
             return call.finish(call.session.quit(call.io, call.log()) || fail(call.log(), "Failed to send QUIT"));

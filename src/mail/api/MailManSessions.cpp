@@ -139,10 +139,10 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& text, const XString& charset,
 }
 
 bool ClsMailMan::CloseSmtpConnection(ProgressEvent* progress) {
-    const bool isCut = m_smtpTurn.endOthers();
+    const TurnLine::Closing closing(m_smtpTurn);
     SmtpCall call(*this, "CloseSmtpConnection", progress);
     if (call.hasTurn()) {
-        if (isCut) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
+        if (closing.hasStopped()) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
         if (call.session.isConnected()) call.session.sendQuit(call.io, call.log());
         call.session.closeSmtpSocket();
     }

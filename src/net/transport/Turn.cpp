@@ -10,6 +10,10 @@ namespace quarvel {
 Turn::Turn(TurnLine& line, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {
     const std::thread::id self = std::this_thread::get_id();
     std::unique_lock lock(line.m_lock);
+    if (line.m_closing && line.m_closing->m_who == self)
+        line.m_closing = nullptr;
+    else if (line.m_closing)
+        line.m_closing->stop(io.monitor());
     if (line.m_owner == std::thread::id()) {
         line.m_owner = self;
         line.m_monitor = io.monitor();
@@ -35,14 +39,23 @@ Turn::~Turn() {
     next.called.notify_one();
 }
 
-bool TurnLine::endOthers() {
-    if (MethodOutcome::isTask()) return false;
-    std::lock_guard lock(m_lock);
-    if (m_owner == std::thread::id() || m_owner == std::this_thread::get_id()) return false;
-    if (m_monitor) m_monitor->requestAbort();
-    for (Place* place : m_waiting)
-        if (place->monitor) place->monitor->requestAbort();
-    return true;
+TurnLine::Closing::Closing(TurnLine& line) : m_line(line) {
+    if (MethodOutcome::isTask()) return;
+    std::lock_guard lock(line.m_lock);
+    if (line.m_owner == m_who) return;
+    line.m_closing = this;
+    if (line.m_owner != std::thread::id()) stop(line.m_monitor);
+    for (const Place* place : line.m_waiting) stop(place->monitor);
+}
+
+TurnLine::Closing::~Closing() {
+    std::lock_guard lock(m_line.m_lock);
+    if (m_line.m_closing == this) m_line.m_closing = nullptr;
+}
+
+void TurnLine::Closing::stop(ProgressMonitor* monitor) {
+    m_hasStopped = true;
+    if (monitor) monitor->requestAbort();
 }
 
 bool TurnLine::await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {

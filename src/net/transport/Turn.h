@@ -21,9 +21,26 @@ public:
         std::lock_guard lock(m_lock);
         return !m_waiting.empty();
     }
-    // For who closes what the turn is for: stops all others who have it or wait for it, as an abort does. A task waits
-    // for them instead: what was to be done before gets done. False: nobody was stopped.
-    bool endOthers();
+
+    // For who closes what the turn is for, made before he stands in line: stops all others who have the turn, or come
+    // before him, as an abort does. A task waits for them instead: what was to be done before gets done.
+    class Closing {
+    public:
+        explicit Closing(TurnLine& line);
+        ~Closing();
+        Closing(const Closing&) = delete;
+        Closing& operator=(const Closing&) = delete;
+
+        bool hasStopped() const { return m_hasStopped; }  // anybody
+
+    private:
+        friend class Turn;
+        void stop(ProgressMonitor* monitor);
+
+        TurnLine& m_line;
+        const std::thread::id m_who = std::this_thread::get_id();
+        bool m_hasStopped = false;
+    };
 
 private:
     friend class Turn;
@@ -39,6 +56,7 @@ private:
     ProgressMonitor* m_monitor = nullptr;  // the owner's
     int m_depth = 0;                       // how often the owner holds it
     std::vector<Place*> m_waiting;         // in the order in which they came
+    Closing* m_closing = nullptr;          // of who does not stand in line yet
 };
 
 // A turn, held for a scope: who came first is served first. Who has to wait waits as for the network: by the time-out,
