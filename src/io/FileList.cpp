@@ -132,6 +132,18 @@ bool _qvFileList2::addFilesMax(int maxCount, const FileMatchingSpec& spec, const
     return true;
 }
 
+void _qvFileList2::sortByPath() {
+    std::vector<std::pair<std::string, Entry>> sorted;
+    sorted.reserve(m_entries.size());
+    for (Entry& entry : m_entries) {
+        std::string path = m_directories[entry.directory].path + entry.name;
+        std::ranges::replace(path, '/', '\0');  // before all that a name can have
+        sorted.emplace_back(std::move(path), std::move(entry));
+    }
+    std::ranges::sort(sorted, {}, &std::pair<std::string, Entry>::first);
+    for (size_t i = 0; i < sorted.size(); ++i) m_entries[i] = std::move(sorted[i].second);
+}
+
 const platform::FileStatus& _qvFileList2::current() const {
     static const platform::FileStatus none;
     return hasCurrent() ? m_entries[m_cursor].status : none;

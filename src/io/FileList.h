@@ -66,6 +66,9 @@ public:
         return addFilesMax(0, spec, excluded, monitor, log);
     }
 
+    // Each directory then stands right before all that is in it.
+    void sortByPath();
+
     // for (list.rewind(); list.hasCurrent(); list.nextFile()) ...
     void rewind() { m_cursor = 0; }
     bool nextFile() { return hasCurrent() && ++m_cursor < m_entries.size(); }

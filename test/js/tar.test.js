@@ -21,9 +21,9 @@ const run = (program, ...args) =>
 const makeTree = (root) => {
   const long = 'n'.repeat(90);
   fs.mkdirSync(path.join(root, long, long), { recursive: true });
-  fs.mkdirSync(path.join(root, 'empty folder'));
+  for (const name of ['empty folder', 'z']) fs.mkdirSync(path.join(root, name));
   for (const [name, text] of [['plain', 'text'], ['empty', ''], ['Grüße 中文', 'ü'.repeat(600)], ['run.sh', 'true'],
-    ['block', 'b'.repeat(512)], [`${long}/${'m'.repeat(80)}`, 'long'], [`${long}/${long}/${'m'.repeat(95)}`, 'longer']]) {
+    ['block', 'b'.repeat(512)], ['z/last', ''], [`${long}/${'m'.repeat(80)}`, 'long'], [`${long}/${long}/${'m'.repeat(95)}`, 'longer']]) {
     fs.writeFileSync(path.join(root, name), text);
     fs.utimesSync(path.join(root, name), 1e9, 1e9);
   }
@@ -32,6 +32,7 @@ const makeTree = (root) => {
   fs.symlinkSync('plain', path.join(root, 'link'));
   fs.symlinkSync(long, path.join(root, 'folder link'));
   fs.symlinkSync('t'.repeat(120), path.join(root, 'link to a long name'));
+  fs.utimesSync(path.join(root, 'z'), 1e9, 1e9);
   return root;
 };
 
@@ -52,7 +53,7 @@ test('other programs unpack what Tar packs', (t) => {
         fs.renameSync(path.join(tree, 'archive'), at('archive'));
         run('diff', '-r', '--no-dereference', tree, at('out'));
         fs.renameSync(at('archive'), path.join(tree, 'archive'));
-        for (const name of ['plain', 'empty', 'block', 'run.sh']) assert.deepEqual(statusOf(at('out'), name), statusOf(tree, name));
+        for (const name of ['plain', 'empty', 'block', 'run.sh', 'z']) assert.deepEqual(statusOf(at('out'), name), statusOf(tree, name));
         fs.rmSync(at('out'), { recursive: true });
       }
 });

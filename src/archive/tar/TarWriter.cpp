@@ -162,6 +162,7 @@ private:
             tree.setBaseDir(m_content.roots[i].directory);
             tree.setRecurse(true);
             if (!tree.addFiles(FileMatchingSpec(), nullptr, m_io.monitor(), m_log)) return false;
+            tree.sortByPath();  // programs close a read-only folder, and set its time, once others follow
             XString path;
             for (tree.rewind(); tree.hasCurrent(); tree.nextFile()) {
                 tree.getCurrentFullPath(path);
