@@ -44,4 +44,11 @@ bool ensureFile(TextView filePath, ExtPtrArraySb* created, LogBase& log) {
     return cut == std::string_view::npos || cut == 0 || ensureDir(filePath.view().substr(0, cut), created, log);
 }
 
+bool ensureUnpackedDir(TextView root, TextView directory, uint32_t permissions, LogBase& log) {
+    const TextView path = directory.view().substr(0, directory.view().find_last_not_of('/') + 1);
+    if (!ensureDirUtf8(root, log) || !ensureFileUtf8(path, log)) return false;
+    platform::makeDirectory(path.view(), (permissions | (permissions >> 2 & 0111) | 0700) & 0777);
+    return ensureDirUtf8(path, log);
+}
+
 }  // namespace quarvel

@@ -13,4 +13,8 @@ namespace quarvel {
 inline bool ensureDirUtf8(TextView directory, LogBase& log) { return ensureDir(directory, nullptr, log); }
 inline bool ensureFileUtf8(TextView filePath, LogBase& log) { return ensureFile(filePath, nullptr, log); }
 
+// For a directory of an archive that is unpacked below a root. A new one gets the permissions that it had, less what
+// the process masks, but its owner can fill it, and who may read it may enter it.
+[[nodiscard]] bool ensureUnpackedDir(TextView root, TextView directory, uint32_t permissions, LogBase& log);
+
 }  // namespace quarvel

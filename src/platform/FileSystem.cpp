@@ -15,7 +15,9 @@
 
 namespace quarvel::platform {
 
-bool makeDirectory(const Path& path) { return ::mkdir(path.c_str(), 0777) == 0 || failPath(path, alreadyExists); }
+bool makeDirectory(const Path& path, uint32_t permissions) {
+    return ::mkdir(path.c_str(), permissions) == 0 || failPath(path, alreadyExists);
+}
 
 bool removeDirectory(const Path& path) { return ::rmdir(path.c_str()) == 0 || failPath(path); }
 

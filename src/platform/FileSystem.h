@@ -11,7 +11,7 @@ namespace quarvel::platform {
 
 // Names in the file system. A failed call leaves its reason in lastError().
 
-bool makeDirectory(const Path& path);
+bool makeDirectory(const Path& path, uint32_t permissions = 0777);
 bool removeDirectory(const Path& path);
 bool removeFile(const Path& path);
 // Removes a directory and what is below it, without ever following a link. What cannot be removed is told and

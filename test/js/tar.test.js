@@ -32,6 +32,7 @@ const makeTree = (root) => {
   fs.symlinkSync('plain', path.join(root, 'link'));
   fs.symlinkSync(long, path.join(root, 'folder link'));
   fs.symlinkSync('t'.repeat(120), path.join(root, 'link to a long name'));
+  fs.chmodSync(path.join(root, 'z'), 0o700);
   fs.utimesSync(path.join(root, 'z'), 1e9, 1e9);
   return root;
 };
@@ -71,6 +72,7 @@ test('Tar unpacks what other programs pack', (t) => {
     assert.equal(fs.statSync(at('out/link')).ino, fs.statSync(at('out/plain')).ino);
     assert.equal(fs.readFileSync(at('out/second name'), 'utf8'), 'text');
     assert.ok(!fs.existsSync(at('out/folder link')));
+    assert.equal(fs.statSync(at('out/z')).mode & 0o777, 0o700);
     run('diff', '-r', '-x', 'folder link', '-x', 'link to a long name', tree, at('out'));
     fs.rmSync(at('out'), { recursive: true });
   };

@@ -75,7 +75,7 @@ bool StreamingUntar::beginEntry(LogBase& log) {
     }
     if (log.isVerbose()) log.LogDataX(entry.isDirectory ? "creatingDir" : "creatingFile", place.outputPath);
     if (entry.isDirectory)
-        return ensureDirUtf8(place.outputPath, log) || fail(log, "Failed to ensure untar directory.");
+        return m_unpacker.makeDirectory(place, entry, log) || fail(log, "Failed to ensure untar directory.");
     if (TarUnpacker::isLink(entry)) {
         m_unpacker.addLink(place, entry);
         return true;

@@ -125,7 +125,7 @@ private:
         if (entry.isDirectory) {
             if (m_settings.discardsPaths) return true;
             if (m_settings.logsEntries) m_log.LogDataX("dir", place.entryPath);
-            if (ensureDirUtf8(place.outputPath, m_log)) return true;
+            if (m_unpacker.makeDirectory(place, entry, m_log)) return true;
             m_log.LogError("Unable to create directory");
             m_log.LogDataX("dirPath", place.outputPath);
             return false;

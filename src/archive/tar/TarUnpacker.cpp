@@ -33,6 +33,10 @@ TarUnpacker::Place TarUnpacker::place(const TarHeader& entry) const {
     return place;
 }
 
+bool TarUnpacker::makeDirectory(const Place& place, const TarHeader& entry, LogBase& log) const {
+    return ensureUnpackedDir(m_settings.directory, place.outputPath, entry.mode, log);
+}
+
 std::unique_ptr<OutputFile> TarUnpacker::createFile(const Place& place, const TarHeader& entry, LogBase& log) {
     int reason;
     auto file = OutputFile::createForExtract(place.outputPath, false, reason, log, entry.mode & 0777);

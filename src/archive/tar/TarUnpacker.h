@@ -38,6 +38,7 @@ public:
     };
     Place place(const TarHeader& entry) const;
 
+    [[nodiscard]] bool makeDirectory(const Place& place, const TarHeader& entry, LogBase& log) const;
     // Null when it cannot be made.
     std::unique_ptr<OutputFile> createFile(const Place& place, const TarHeader& entry, LogBase& log);
     // Sets the file's times and closes it. False when data were lost.
