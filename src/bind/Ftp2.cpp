@@ -306,9 +306,9 @@ static constexpr Member own[] = {
     // again goes on from there. '': none. Files that the server refuses are left out, and tried again with the same
     // log. Then the result is false. Afterwards the current remote folder is the last one of the plan.
     method<&ClsFtp2::PutPlan>("PutPlan", withAsync),
-    // Sends all that is in a local folder into the current remote one, and replaces what is there. Files that the
-    // server refuses, and folders that can't be read here, are left out, and the result is false. A full disk there, or
-    // a file that can't be read here, ends it. Links to files go as files, other links stay here.
+    // Sends all that is in a local folder into the current remote one, and replaces what is there. Files and folders
+    // that the server refuses, and folders that can't be read here, are left out, and the result is false. A full disk
+    // there, or a file that can't be read here, ends it. Links to files go as files, other links stay here.
     method<&ClsFtp2::PutTree>("PutTree", withAsync),
     // Any command of the protocol, as it is. SendCommand gives the answer, too.
     method<&ClsFtp2::Quote>("Quote", withAsync),

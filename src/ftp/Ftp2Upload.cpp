@@ -19,7 +19,7 @@ private:
 // This file alone. On a full disk each further one would cost the one that it replaces.
 bool isFileRefused(const FtpReply& reply) {
     const auto says = [&](const char* words) { return reply.text.containsNoCase(words); };
-    return reply.status == 550 && !says("no space") && !says("enough space") && !says("quota");
+    return (reply.status == 550 || reply.status == 553) && !says("no space") && !says("enough space") && !says("quota");
 }
 
 }  // namespace

@@ -217,11 +217,12 @@ test('trees follow each other', async (t) => {
 test('a tree goes up whole, or the result is false', async (t) => {
   const folder = folderOf(t);
   const denies = (commands, where = '') => (root) => [`<Directory ${root}/home${where}>`, `<Limit ${commands}>`, 'DenyAll', '</Limit>', '</Directory>'];
-  const files = { big: 'x'.repeat(1e6), 'closed/in': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
+  const files = { 'also/in': 'in', big: 'x'.repeat(1e6), 'closed/in': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
   const source = makeTree(`${folder}/source`, files);
   const names = (root) => treeOf(root).map(([name, content]) => (content === 'folder' ? `${name}/` : name));
-  for (const [lines, success] of [[undefined, true], [denies('STOR', '/closed'), false]]) {
-    const server = await startProftpd(t, lines);
+  for (const [lines, ...refused] of [[undefined], [denies('STOR', '/closed'), 'closed/in'], [denies('MKD'), 'closed/', 'closed/in']]) {
+    const server = await startProftpd(t, lines), success = refused.length === 0;
+    fs.mkdirSync(`${server.home}/also`);
     assert.strictEqual(connected(server, await startCutter(t, 3e5)).PutTree(source), false);
     const { size } = fs.statSync(`${server.home}/big`);
     assert.ok(size > 0 && size < 1e6);
@@ -232,14 +233,15 @@ test('a tree goes up whole, or the result is false', async (t) => {
     const ftp = connected(server, { AutoGetSizeForProgress: true });
     assert.strictEqual(ftp.SyncRemoteTree(source, 2), success, ftp.LastErrorText);
     if (!success) assert.match(ftp.LastReply, /^550 /);
-    assert.deepStrictEqual(names(server.home), names(source).filter((name) => success || name !== 'closed/in'));
+    assert.deepStrictEqual(names(server.home), names(source).filter((name) => !refused.includes(name)));
     for (const name of ['big', 'cut', 'other', 'run']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), name === 'other' ? 'there' : files[name]);
     assert.strictEqual(fs.statSync(`${server.home}/run`).mode & 0o777, 0o755);
-    if (success) continue;
+    if (refused.length !== 1) continue;
     const plan = ftp.CreatePlan(source);
     assert.strictEqual(ftp.PutPlan(plan, `${folder}/log`), false);
     assert.doesNotMatch(fs.readFileSync(`${folder}/log`, 'utf8'), /closed\/in/);
-    assert.strictEqual(ftp.MPutFiles(`${source}/*`), -1);  // where the plan has led to
+    ok(ftp, ftp.ChangeRemoteDir('../closed'));  // from where the plan has led to
+    assert.strictEqual(ftp.MPutFiles(`${source}/*`), -1);
   }
 
   // No command can have such a name in it.

@@ -382,7 +382,7 @@ TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
         {{"150 Go", "", "226 Done"}, "STOR a\nPASV\nSTOR b\n"},
         {{"150 Go", "", "550 No space left on device"}, "STOR a\n"},
         {{"552 Quota exceeded"}, "STOR a\n"},
-        {{"550 Bad name"}, "STOR a\nPASV\nSTOR b\n"},
+        {{"553 Bad name"}, "STOR a\nPASV\nSTOR b\n"},
     };
     server.answers["STOR b"] = {"150 Go", "", "226 Done"};
     for (const auto& each : cases) {

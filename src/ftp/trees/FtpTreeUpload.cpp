@@ -72,9 +72,9 @@ private:
     static std::string below(const std::string& folder, const std::string& name) {
         return folder + (folder.ends_with('/') ? "" : "/") + name;
     }
-    // The path from a folder to one in it; nothing for another.
+    // The path from a folder to one in it; nothing for another, or from one that nobody knows.
     static std::string_view pathInside(std::string_view folder, std::string_view path) {
-        if (!path.starts_with(folder)) return {};
+        if (folder.empty() || !path.starts_with(folder)) return {};
         path.remove_prefix(folder.size());
         if (!folder.ends_with('/') && !path.starts_with('/')) return {};
         while (path.starts_with('/')) path.remove_prefix(1);
@@ -96,7 +96,8 @@ private:
         m_current = remote;
         return true;
     }
-    bool failedDir(const std::string& remote, const char* number) const {
+    bool failedDir(const std::string& remote, const char* number) {
+        m_current.clear();
         m_walk.log.LogError(std::string("ChangeRemoteDir failed (") + number + ")");
         m_walk.log.LogData("dir", remote);
         return false;
@@ -107,6 +108,11 @@ private:
         m_walk.log.LogError(why);
         m_walk.log.LogDataQpStr("localFilepath", local);
         return m_isIncomplete = true;
+    }
+    bool leaveOutRefused(const char* why, const std::string& local) {
+        if (!m_walk.engine.isConnected() || m_walk.isAborted()) return false;
+        m_walk.leaveOut();
+        return leaveOut(why, local);
     }
     bool isSendable(const std::string& local, const std::string& name) {
         if (m_how.plan || name.find_first_of("\r\n") == std::string::npos) return true;
@@ -140,7 +146,8 @@ private:
         if (m_walk.isAborted()) return false;
         if (depth > FtpWalk::deepest) return fail(m_walk.log, "The local tree is too deep.");
         if (m_walk.isVetoed(&ProgressEvent::UploadDirCheck, m_how.plan ? local : remote)) return true;
-        if (m_how.plan ? !writeStep("c,", remote) : !changeTo(remote)) return false;
+        if (m_how.plan ? !writeStep("c,", remote) : !changeTo(remote))
+            return leaveOutRefused("The server refuses the folder.", local);
         LocalFolder here;
         if (!listLocal(m_walk, local, here)) {
             m_walk.log.LogInfo("Left out, since it cannot be read.");
@@ -224,10 +231,7 @@ private:
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
         }
-        if (upload.skip) {
-            m_walk.leaveOut();
-            return leaveOut("The server refuses the file.", local);
-        }
+        if (upload.skip) return leaveOutRefused("The server refuses the file.", local);
         m_walk.log.LogData("localFilepath", local);
         return false;
     }
@@ -235,7 +239,7 @@ private:
     const FtpWalk& m_walk;
     const FtpTreeUpload& m_how;
     const SyncRule m_rule;
-    std::string m_base, m_current;
+    std::string m_base, m_current;  // where the session stands; empty when nobody knows
     bool m_usesRelativePaths = false;
     bool m_isIncomplete = false;
 };
