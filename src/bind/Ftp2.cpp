@@ -205,8 +205,8 @@ static constexpr Member own[] = {
     method<&ClsFtp2::DirTreeXml>("DirTreeXml", withAsync),
     // At once: tasks that use the connection end, also one that moves a file. DisconnectAsync waits for them.
     method<&ClsFtp2::Disconnect>("Disconnect", withAsync),
-    // All that is below the current remote folder. Replaces local files. False also where a folder may not be read:
-    // what stands behind it comes all the same.
+    // All that is below the current remote folder. Replaces local files. False also where a file or folder may not be
+    // read: what stands behind it comes all the same.
     method<&ClsFtp2::DownloadTree>("DownloadTree", withAsync),
     // What the server can do, in its own words.
     method<&ClsFtp2::Feat>("Feat", withAsync),
@@ -283,7 +283,7 @@ static constexpr Member own[] = {
     method<&ClsFtp2::LargeFileUpload>("LargeFileUpload", withAsync),
     method<&ClsFtp2::LoginAfterConnectOnly>("LoginAfterConnectOnly", withAsync),
     // The files in the current remote folder that match, such as "*.csv", and none below it. localDir has to exist. The
-    // result is how many came, or -1.
+    // result is how many came, or -1 when not all did.
     method<&ClsFtp2::MGetFiles>("MGetFiles", withAsync | succeedsUnlessNegative),
     // The local files that match, such as "out/*.csv". The result is how many were sent, or -1 where the server refused
     // any.

@@ -184,6 +184,7 @@ bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const 
     if (!channel.first->isPreliminary()) {
         const StringBuffer& text = channel.first->text;
         retrieval.mayRetry = text.beginsWith("425") && text.containsNoCase(addressInUse);
+        download.skip = channel.first->status == 450 || channel.first->status == 550;
         closeData(channel, 50, io, log);
         log.LogError("Failed due to status code.");
         log.LogDataLong("statusCode", channel.first->status);
@@ -226,6 +227,7 @@ bool _qvFtp2::downloadToOutput2(Retrieval& retrieval, Download& download, const 
         why = compareWithSize(path, retrieval.restartAt, end, io, log);
     if (!why) return true;
 
+    download.skip = end.lastStatus == 550;
     log.LogError(why);
     log.LogDataLong("statusCode", end.lastStatus);
     log.LogDataInt64("downloadedByteCount", int64_t(end.received));

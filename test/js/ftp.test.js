@@ -349,10 +349,11 @@ test('an old listing does not tell whether a file is whole', async (t) => {
   assert.deepStrictEqual(fs.readdirSync(folder), ['a']);
 });
 
-test('a folder that nobody may read is no empty one', async (t) => {
-  const folder = folderOf(t), home = makeTree(`${folder}/home`, { 'closed/in': '', 'open/x': '1', 'open/x ': '2' });
+test('what nobody may read ends no walk, and a folder is no empty one', async (t) => {
+  const folder = folderOf(t), home = makeTree(`${folder}/home`, { 'closed/in': '', 'open/closed': '', 'open/x': '1', 'open/x ': '2' });
   fs.chmodSync(folder, 0o755);
   fs.chmodSync(`${home}/closed`, 0o333);
+  fs.chmodSync(`${home}/open/closed`, 0);
   const isRoot = process.getuid() === 0;  // to whom nothing is closed
   const server = await startServer(t, isRoot ? 'setpriv' : '/usr/bin/python3', (port) => [...(isRoot ? ['--reuid=65534', '--clear-groups', '/usr/bin/python3'] : []),
     '-m', 'pyftpdlib', '-i', '127.0.0.1', '-p', port, '-d', home, '-u', 'zoe', '-P', 'x', '-w'], { ready: /starting FTP server/ });
@@ -360,6 +361,11 @@ test('a folder that nobody may read is no empty one', async (t) => {
   assert.strictEqual(ftp.DownloadTree(`${folder}/copy`), false);
   assert.match(ftp.LastReply, /^550 /);
   assert.deepStrictEqual(treeOf(`${folder}/copy`).map(([name]) => name), ['closed', 'open', 'open/x', 'open/x ']);
+  fs.mkdirSync(`${folder}/some`);
+  ok(ftp, ftp.ChangeRemoteDir('open'));
+  assert.strictEqual(ftp.MGetFiles('*', `${folder}/some`), -1);
+  assert.deepStrictEqual(fs.readdirSync(`${folder}/some`), ['x', 'x ']);
+  ok(ftp, ftp.ChangeRemoteDir('..'));
   // Files may go into it all the same.
   ok(ftp, ftp.SyncRemoteTree(makeTree(`${folder}/source`, { 'closed/new': 'new' }), 1));
   assert.strictEqual(fs.readFileSync(`${home}/closed/new`, 'utf8'), 'new');

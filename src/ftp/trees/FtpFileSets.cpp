@@ -7,8 +7,6 @@ namespace quarvel {
 
 namespace {
 
-constexpr const char* notAll = "Not all files transferred";
-
 // For a directory's name, or a pattern that fits one, servers list what is in there. Files of those names here are none
 // of the matter.
 bool isMeant(const StringBuffer& name, const XString& pattern) {
@@ -38,6 +36,12 @@ bool listMatching(const FtpWalk& walk, const XString& pattern, std::vector<qvFil
     return true;
 }
 
+int failIncomplete(const FtpWalk& walk) {
+    walk.endIncomplete();
+    walk.log.LogError("Not all files transferred");
+    return -1;
+}
+
 }  // namespace
 
 int deleteMatchingFtpFiles(const FtpWalk& walk, const XString& pattern) {
@@ -57,12 +61,12 @@ int deleteMatchingFtpFiles(const FtpWalk& walk, const XString& pattern) {
 }
 
 int getMatchingFtpFiles(const FtpWalk& walk, const XString& pattern, const XString& localDir) {
-    const auto stop = [&] { return (walk.log.LogError(notAll), -1); };
     std::vector<qvFileInfo> files;
-    if (!listMatching(walk, pattern, files)) return stop();
+    if (!listMatching(walk, pattern, files)) return failIncomplete(walk);
     int count = 0;
+    bool isComplete = true;
     for (const qvFileInfo& file : files) {
-        if (walk.isAborted()) return stop();
+        if (walk.isAborted()) return failIncomplete(walk);
         StringBuffer name(file.path);
         for (const char c : std::string_view(":\"|<>?*")) name.replaceChar(uint8_t(c), '_');
         XString local;
@@ -72,15 +76,18 @@ int getMatchingFtpFiles(const FtpWalk& walk, const XString& pattern, const XStri
         _qvFtp2::Download download;
         download.openNonExclusively = walk.log.hasOption("OpenNonExclusive");
         download.allOrNothing = true;
-        if (!walk.engine.downloadToFile(file.path, local, download, walk.io, walk.log)) {
+        if (walk.engine.downloadToFile(file.path, local, download, walk.io, walk.log)) {
+            walk.listener.DownloadFileEnd(file.path.getString(), download.bytesReceived);
+            ++count;
+        } else {
             walk.log.LogDataSb("filename", file.path);
-            return stop();
+            isComplete = false;
+            walk.leaveOut();
+            if (!download.skip) break;
         }
-        walk.listener.DownloadFileEnd(file.path.getString(), download.bytesReceived);
-        ++count;
-        if (walk.isAborted()) return stop();
+        if (walk.isAborted()) return failIncomplete(walk);
     }
-    return count;
+    return isComplete ? count : failIncomplete(walk);
 }
 
 int putMatchingFtpFiles(const FtpWalk& walk, const XString& localPattern) {
@@ -131,10 +138,7 @@ int putMatchingFtpFiles(const FtpWalk& walk, const XString& localPattern) {
         walk.leaveOut();
         if (!upload.skip) break;
     }
-    if (isComplete) return count;
-    walk.endIncomplete();
-    walk.log.LogError(notAll);
-    return -1;
+    return isComplete ? count : failIncomplete(walk);
 }
 
 namespace {

@@ -94,9 +94,10 @@ public:
         } else {
             m_walk.log.LogError("Failed to download file");
             m_walk.log.LogData("failedPath", path);
-            const FtpReply& reply = download.reply;
-            if (!download.skip && !(reply.status == 550 && reply.text.containsNoCase("no access"))) return false;
+            if (!download.skip) return false;
             m_walk.log.LogError("Check access permissions for this file");
+            m_walk.leaveOut();
+            isIncomplete = true;
         }
         m_walk.listener.DownloadFileEnd(path.c_str(), download.bytesReceived);
         return true;
