@@ -153,7 +153,9 @@ bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& l
     if (!first.isPreliminary() && !first.isPositive()) {
         closeData(channel, 50, io, log);
         listing.refusal = first.status;
-        m_listingWasDenied = isDenied(first);
+        // With a pattern, it may say the same where nothing matches.
+        const bool cannotLook = pattern.isEmpty() && first.status == 550 && first.text.containsNoCase("can't");
+        m_listingWasDenied = isDenied(first) || cannotLook;
         if (!m_listingWasDenied && (first.status == 550 || findsNothing(first))) return m_listingIsFresh = true;
         log.LogDataMax("ftpReply", first.text, 2000);
         return false;

@@ -459,7 +459,8 @@ TEST_F(FtpScriptTest, ListingsAreTakenAsTheyCome) {
         EXPECT_EQ(names(), answer.first[0] == '2' ? "a b " : "") << errors();
         EXPECT_TRUE(engine.isDirCacheFresh());
     }
-    for (const char* reply : {"550 a: Permission denied", "226 Done (but failed to open directory)"}) {
+    for (const char* reply : {"550 a: Permission denied", "550 Can't check for file existence",
+                              "226 Done (but failed to open directory)"}) {
         server.answers["LIST"] = {reply};
         EXPECT_EQ(names(), "failed");
         EXPECT_TRUE(engine.wasListingDenied());
