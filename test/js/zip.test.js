@@ -253,6 +253,18 @@ test('extracting takes what is wanted', (t) => {
   });
 });
 
+test('files and folders keep their permissions', (t) => {
+  const at = folder(t), zip = new Zip(), modes = { key: 0o600, program: 0o755, plain: 0o644, private: 0o700 };
+  fs.mkdirSync(at('tree/private'), { recursive: true });
+  for (const name of ['key', 'program', 'plain']) fs.writeFileSync(at(`tree/${name}`), name);
+  for (const name in modes) fs.chmodSync(at(`tree/${name}`), modes[name]);
+  assert.ok(zip.NewZip(at('a.zip')) && zip.AppendFiles(at('tree'), true) && zip.WriteZip(), zip.LastErrorText);
+  run('unzip', ['-q', at('a.zip'), '-d', at('unzipped')]);
+  assert.ok(zip.Extract(at('extracted')), zip.LastErrorText);
+  for (const out of ['unzipped', 'extracted'])
+    for (const name in modes) assert.equal(fs.statSync(at(`${out}/${name}`)).mode & 0o777, modes[name], `${out}/${name}`);
+});
+
 test('passwords protect what is written', (t) => {
   const at = folder(t), password = 'geheim';
   for (const [choose, isProtected] of [[(zip) => { zip.PasswordProtect = true; }, true],

@@ -108,9 +108,10 @@ bool ZipEntryBase::isNewerThanFile(const XString& baseDir, bool discardPaths) co
     return FileTime64::compareUnixTime32(stored, onDisk) > 0;
 }
 
-bool ZipEntryBase::makeDirectory(const XString& path, ZipExtraction& to, LogBase& log) const {
+bool ZipEntryBase::makeDirectory(const XString& path, std::optional<uint32_t> permissions, ZipExtraction& to,
+                                 LogBase& log) const {
     if (to.failedDirs.contains(std::string(path.view()))) return false;
-    if (ensureDirUtf8(path, log)) return true;
+    if (permissions ? ensureUnpackedDir(to.baseDir, path, *permissions, log) : ensureDirUtf8(path, log)) return true;
     to.failedDirs.emplace(path.view());
     log.LogDataX("UnzipFailedDir", path);
     return false;
@@ -147,8 +148,9 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
     }
     FileTime64 modified;
     getLastModified().toFileTime64(modified);
+    std::optional<uint32_t> permissions = getPermissions();
     if (isDirectory()) {
-        if (!makeDirectory(path, to, log)) return false;
+        if (!makeDirectory(path, permissions, to, log)) return false;
         FileSys::setAllFileTimes(path, modified, log);
         return true;
     }
@@ -160,7 +162,7 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
     if (!to.discardPaths) {
         const size_t slash = path.view().rfind('/');
         const XString parent(path.view().substr(0, slash == std::string_view::npos ? 0 : slash));
-        if (!parent.isEmpty() && !makeDirectory(parent, to, log)) return false;
+        if (!parent.isEmpty() && !makeDirectory(parent, {}, to, log)) return false;
     }
     // A wrong password costs no file that is there.
     if (FileSys::checkFileExists(path, log) && verifyEntryPassword(log) == false) {
@@ -168,8 +170,9 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
         log.LogDataX("path", path);
         return false;
     }
+    if (permissions && to.clearReadOnly) *permissions |= 0200;
     int reason;
-    const auto file = OutputFile::createForExtract(path, false, reason, log);
+    const auto file = OutputFile::createForExtract(path, false, reason, log, permissions);
     if (!file) return failToCreate(path, reason, to, io, log);
     bool ok;
     {

@@ -54,7 +54,8 @@ public:
     virtual void setCompressionLevel(int level) { m_compressionLevel = level; }
     virtual int getCompressionMethod() const { return m_compressionMethod; }
     virtual void setCompressionMethod(int method) { m_compressionMethod = method; }
-    virtual uint32_t getFileAttributes() const = 0;  // platform::Attribute bits
+    virtual uint32_t getFileAttributes() const = 0;                        // platform::Attribute bits
+    virtual std::optional<uint32_t> getPermissions() const { return {}; }  // none: those of new files
     virtual bool isDirectory() const { return false; }
     virtual bool isAesEncrypted() const { return false; }
     virtual int getEncryptionKeyLen() const { return 0; }
@@ -123,7 +124,7 @@ protected:
 private:
     friend class ZipSystem;
     void takeStateOf(const ZipEntryBase& other);
-    bool makeDirectory(const XString& path, ZipExtraction& to, LogBase& log) const;
+    bool makeDirectory(const XString& path, std::optional<uint32_t> permissions, ZipExtraction& to, LogBase& log) const;
     bool failToCreate(const XString& path, int reason, ZipExtraction& to, const _qvIoParams& io, LogBase& log) const;
 
     uint32_t m_id = 0;

@@ -29,6 +29,7 @@ public:
     void setCompressionLevel(int) override {}
     void setCompressionMethod(int) override {}
     uint32_t getFileAttributes() const override { return m_header.externalAttributes & 0xFF; }
+    std::optional<uint32_t> getPermissions() const override { return m_header.permissions(isDirectory()); }
     bool isText() const override { return textFlag.value_or(m_header.internalAttributes & 1); }
     bool isDirectory() const override;
     bool isAesEncrypted() const override { return m_header.method == zip::aesEncrypted; }

@@ -4,6 +4,7 @@
 
 #include "core/Crc32.h"
 #include "core/Unicode.h"
+#include "platform/FileStatus.h"
 #include "text/EncodingConvert.h"
 
 namespace quarvel {
@@ -35,7 +36,22 @@ void appendField(uint16_t id, DataBuffer& extra, Write write) {
 
 bool fits(size_t size) { return size <= 0xFFFF; }
 
+uint32_t unixType(bool isDirectory) { return isDirectory ? 0040000 : 0100000; }
+
 }  // namespace
+
+std::optional<uint32_t> ZipHeader::permissions(bool isDirectory) const {
+    const uint32_t mode = externalAttributes >> 16;
+    return (mode & 0170000) == unixType(isDirectory) ? std::optional(mode & 0777) : std::nullopt;
+}
+
+// The usual ones need no mark that only readers on Unix know.
+void ZipHeader::setPermissions(bool isDirectory, uint32_t permissions) {
+    constexpr uint16_t madeOnUnix = 3 << 8;
+    if (permissions == (isDirectory ? 0755 : externalAttributes & platform::readOnly ? 0444 : 0644)) return;
+    externalAttributes |= (unixType(isDirectory) | permissions) << 16;
+    versionMadeBy |= madeOnUnix;
+}
 
 bool ZipHeader::readLocal(ByteReader& in) {
     uint32_t signature;

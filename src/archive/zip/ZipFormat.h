@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "core/ByteReader.h"
 #include "core/DataBuffer.h"
 
@@ -48,8 +50,11 @@ struct ZipHeader {
     uint64_t compressedSize = 0, uncompressedSize = 0;
     uint16_t nameSize = 0, extraSize = 0, commentSize = 0;  // as they were read
     uint16_t internalAttributes = 0;                        // bit 0: text
-    uint32_t externalAttributes = 0;
+    uint32_t externalAttributes = 0;  // platform::Attribute bits; from bit 16 on what Unix has of the file, or nothing
     uint64_t localOffset = 0;
+
+    std::optional<uint32_t> permissions(bool isDirectory) const;
+    void setPermissions(bool isDirectory, uint32_t permissions);
 
     // Without what follows the fixed part. The local header's sizes have 32 bits.
     [[nodiscard]] bool readLocal(ByteReader& in);

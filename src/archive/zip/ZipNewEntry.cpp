@@ -91,6 +91,12 @@ std::unique_ptr<ZipEntryBase> ZipEntryFile::makeTwin() const {
     return twin;
 }
 
+std::optional<uint32_t> ZipEntryFile::getPermissions() const {
+    bool known;
+    const uint32_t permissions = FileSys::getUnixPermissions(m_localPath, known);
+    return known ? std::optional(permissions) : std::nullopt;
+}
+
 QuarvelSysTime ZipEntryFile::getSourceLastModified() const {
     QuarvelSysTime time;
     time.setFromDosDateTime(m_time.date, m_time.time);

@@ -53,6 +53,7 @@ public:
 
     uint64_t getUncompressedSize() const override { return m_size; }
     uint32_t getFileAttributes() const override { return m_attributes; }
+    std::optional<uint32_t> getPermissions() const override;
     bool isDirectory() const override { return m_isDirectory; }
     QuarvelSysTime getSourceLastModified() const override;
     size_t getHeapSize() const override { return sizeof *this + m_localPath.getSizeUtf8(); }

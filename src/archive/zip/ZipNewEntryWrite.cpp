@@ -143,6 +143,7 @@ ZipEntryBase::Written ZipNewEntry::writeLocalEntry(_qvDataSource& data, uint64_t
 
     header.internalAttributes = isTextName(name) || textFlag.value_or(settings.textFlag);
     header.externalAttributes = getFileAttributes();
+    if (const auto permissions = getPermissions()) header.setPermissions(isDir, *permissions);
     const std::string comment = toCodePage(std::string(getComment().view()), settings.oemCodePage);
     return writing.addRecord(header, headerName, std::as_const(extra).bytes(), comment, log) ? Written::yes
                                                                                              : Written::failed;
