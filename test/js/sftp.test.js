@@ -58,7 +58,7 @@ test('SFtp moves large files while the server changes its keys', async (t) => {
 
 test('SFtp tells what a remote file is, and changes it, in each version', async (t) => {
   const servers = [[3, await start(t)], ...await Promise.all([4, 5, 6].map(async (version) => [version, await startLater(t, `3-${version}`)]))];
-  for (const [version, { sftp, home }] of servers) {
+  for (const [version, { server, sftp, home }] of servers) {
     assert.equal(sftp.ProtocolVersion, version);
     const file = path.join(home, 'naïve.txt'), time = new Date('2024-03-05T13:03:09Z');
     fs.writeFileSync(file, 'x'.repeat(1234));
@@ -92,6 +92,11 @@ test('SFtp tells what a remote file is, and changes it, in each version', async 
     }
     assert.ok(sftp.CopyFileAttr(__filename, file, false), sftp.LastErrorText);
     assert.equal(fs.statSync(file).mtimeMs, Math.floor(fs.statSync(__filename).mtimeMs / 1000) * 1000);
+
+    // The next connection hears nothing of it.
+    assert.equal(sftp.FileExists(`${home}/none`, false), 0);
+    assert.ok(sftp.Connect('127.0.0.1', server.port), sftp.LastErrorText);
+    assert.deepEqual([sftp.ProtocolVersion, sftp.LastStatusCode, sftp.LastStatusMessage], [0, 0, '']);
   }
 });
 

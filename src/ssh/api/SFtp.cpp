@@ -142,6 +142,8 @@ bool ClsSFtp::ConnectThroughSsh(ClsSsh& ssh, const XString& hostname, int port, 
 void ClsSFtp::forgetSession() {
     m_link.change([](Link& link) { link = {}; });
     m_initializeFailure.change([](auto& failure) { failure = {}; });
+    m_lastStatus.change([](auto& status) { status = {}; });
+    m_protocolVersion = 0;
 }
 
 // Starting SFTP
