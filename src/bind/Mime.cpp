@@ -177,6 +177,7 @@ static constexpr Member own[] = {
     method<&ClsMime::LoadMimeBd>("LoadMimeBd"),
     // As LoadMime, from bytes: what a file or a server has.
     method<&ClsMime::LoadMimeBytes>("LoadMimeBytes"),
+    // As LoadMimeBytes. When the file can't be read, the message stays as it was.
     method<&ClsMime::LoadMimeFile>("LoadMimeFile"),
     // As LoadMime.
     method<&ClsMime::LoadMimeSb>("LoadMimeSb"),

@@ -201,7 +201,8 @@ static constexpr Member members[] = {
     method<&ClsXml::LoadXml>("LoadXml"),
     // As LoadXml. autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadXml2>("LoadXml2"),
-    // Blanks and line ends go from the ends of contents; LoadXmlFile2 can keep them.
+    // Blanks and line ends go from the ends of contents; LoadXmlFile2 can keep them. When the file can't be read, the
+    // document stays as it was.
     method<&ClsXml::LoadXmlFile>("LoadXmlFile"),
     // autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadXmlFile2>("LoadXmlFile2"),

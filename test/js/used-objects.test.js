@@ -9,7 +9,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const {
-  BinData, Bounce, Cert, Csv, Email, Ftp2, HtmlToXml, Http, Imap, JavaKeyStore, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
+  BinData, Bounce, Cert, Csv, Email, Ftp2, HtmlToXml, Http, Imap, JavaKeyStore, JsonObject, MailMan, Mime, Pem, Pfx, PrivateKey, Rest, SshKey, Upload, XmlDSigGen,
 } = require('../..');
 const { certificate, freePort, serve } = require('./servers.js');
 
@@ -148,13 +148,15 @@ test('what cannot be read leaves nothing of the last content', (t) => {
   fs.writeFileSync(at('pem'), pem);
   fs.writeFileSync(at('bounce'), 'From: Bob <bob@example.com>\r\nAuto-Submitted: auto-replied\r\n\r\nI am away.');
   fs.writeFileSync(at('html'), '<p>x');
+  fs.writeFileSync(at('json'), '{"a":1}');
   for (const [Class, name, load, content] of [
     [Cert, 'pfx', (o, file) => o.LoadPfxFile(file, 'pw'), (o) => o.SubjectDN],
     [Pfx, 'pfx', (o, file) => o.LoadPfxFile(file, 'pw'), (o) => o.NumCerts + o.NumPrivateKeys],
     [Pem, 'pem', (o, file) => o.LoadPemFile(file, ''), (o) => o.NumCerts + o.NumPrivateKeys],
     [JavaKeyStore, 'jks', (o, file) => o.LoadFile('pw', file), (o) => o.NumPrivateKeys],
     [Bounce, 'bounce', (o, file) => o.ExamineEml(file), (o) => o.BounceAddress],
-    [HtmlToXml, 'html', (o, file) => o.SetHtmlFromFile(file), (o) => o.Html]]) {
+    [HtmlToXml, 'html', (o, file) => o.SetHtmlFromFile(file), (o) => o.Html],
+    [JsonObject, 'json', (o, file) => o.LoadFile(file), (o) => o.Size]]) {
     const object = new Class();
     assert.ok(load(object, at(name)) && content(object), Class.name);
     assert.equal(load(object, at('missing')), false, Class.name);

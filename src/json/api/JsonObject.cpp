@@ -68,7 +68,9 @@ bool ClsJsonObject::LoadBd(ClsBinData& json) {
 bool ClsJsonObject::LoadFile(const XString& path) {
     MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     DataBuffer text;
-    return text.loadFileUtf8(path, frame.log()) && frame.finish(loadWhole(text, frame.log()));
+    if (text.loadFileUtf8(path, frame.log())) return frame.finish(loadWhole(text, frame.log()));
+    clearJson();
+    return false;
 }
 
 bool ClsJsonObject::LoadSb(ClsStringBuilder& json) {
