@@ -76,7 +76,8 @@ static constexpr Member members[] = {
     method<&ClsTar::GetDirRoot>("GetDirRoot"),
     // Names, sizes, times and all else that the archive says of its files.
     method<&ClsTar::ListXml>("ListXml", withAsync),
-    // A plain .tar file into UntarFromDir. The result is how many files, folders and links were made, or -1.
+    // A plain .tar file into UntarFromDir. The result is how many files, folders and links were made, or -1. It ends at
+    // a file that `tar --sparse` has stored without its gaps.
     method<&ClsTar::Untar>("Untar", withAsync | succeedsUnlessNegative),
     // As Untar, for .tar.bz2.
     method<&ClsTar::UntarBz2>("UntarBz2", withAsync),

@@ -177,8 +177,10 @@ test('damaged and cut archives fail', (t) => {
   flipped[flipped.length - 6] ^= 1;
   const sparse = Buffer.from(whole);
   sparse[156] = 'S'.charCodeAt();
+  python(at('sparse.tar'), "add('a', 'a', pax_headers={'GNU.sparse.major': '1'})");
   for (const [method, bytes, reason] of [['Untar', whole.subarray(0, 3000), /did not contain the full amount/],
     ['VerifyTar', whole.subarray(0, 3000), /Failed to read TAR header/], ['Untar', sparse, /stored with gaps/],
+    ['Untar', fs.readFileSync(at('sparse.tar')), /stored with gaps.*\s+path: a/],
     ['Untar', Buffer.from('PK\x03\x04'.padEnd(512)), /This is a .zip archive/],
     ['UntarGz', zlib.gzipSync(whole.subarray(0, 3000)), /Unexpected end of archive file/],
     ['UntarGz', flipped, /unTarGz failed/], ['UntarGz', packed.subarray(0, 60), /unTarGz failed/]]) {

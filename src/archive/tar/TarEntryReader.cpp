@@ -46,11 +46,13 @@ bool TarEntryReader::parseHeader(std::span<const uint8_t, TarHeader::blockSize> 
         log.LogDataInt64("size", m_entry.size);
         return false;
     }
-    completeEntry();
     // What is stored of such files lacks the gaps, and nothing here would put them back.
-    if (m_entry.typeFlag == TarHeader::sparse)
-        return fail(log, "A file is stored with gaps, which cannot be unpacked.");
-    return true;
+    const bool hasGaps = m_entry.typeFlag == TarHeader::sparse || m_fields & gaps;
+    completeEntry();
+    if (!hasGaps) return true;
+    log.LogError("A file is stored with gaps, which cannot be unpacked.");
+    log.LogDataSb("path", m_entry.path);
+    return false;
 }
 
 bool TarEntryReader::takeText(const DataBuffer& text, LogBase& log) {
@@ -128,7 +130,8 @@ bool TarEntryReader::setField(std::string_view keyword, std::string_view value, 
         m_given.size = number;
         m_fields |= size;
     }
-    return !keyword.starts_with("GNU.sparse.") || fail(log, "A file is stored with gaps, which cannot be unpacked.");
+    if (keyword.starts_with("GNU.sparse.")) m_fields |= gaps;
+    return true;
 }
 
 void TarEntryReader::completeEntry() {

@@ -41,6 +41,7 @@ private:
         modified = 128,
         accessed = 256,
         changed = 512,
+        gaps = 1024,
     };
     bool parsePaxExtendedHeader(std::string_view text, LogBase& log);
     bool setField(std::string_view keyword, std::string_view value, LogBase& log);
