@@ -167,7 +167,7 @@ static constexpr Member own[] = {
     // As AppendFile, in this charset.
     method<&ClsFtp2::AppendFileFromTextData>("AppendFileFromTextData", withAsync),
     // Look at the answer: when it is false, all that follows goes to the old folder. "/" is the server's root, which is
-    // not always your home.
+    // not always your home. Let tasks end first: those that have not begun would do their work in this folder.
     method<&ClsFtp2::ChangeRemoteDir>("ChangeRemoteDir", withAsync),
     // As IsConnected. Noop asks the server itself.
     method<&ClsFtp2::CheckConnection>("CheckConnection", withAsync),
@@ -178,11 +178,11 @@ static constexpr Member own[] = {
     // Forgets what SessionLog has.
     method<&ClsFtp2::ClearSessionLog>("ClearSessionLog"),
     // Begins TLS if AuthTls or Ssl say so, and logs in. ConnectFailReason has the reason for false: 201 is a failure of
-    // AuthTls, also for a certificate that is not to be trusted, and 301 a refused login. Waits for the object's tasks
-    // that were started before.
-    method<&ClsFtp2::Connect>("Connect", withAsync | connectsAnew),
+    // AuthTls, also for a certificate that is not to be trusted, and 301 a refused login. Let tasks end first: those
+    // that have not begun would do their work on this server.
+    method<&ClsFtp2::Connect>("Connect", withAsync),
     // Connect without the login; LoginAfterConnectOnly comes next.
-    method<&ClsFtp2::ConnectOnly>("ConnectOnly", withAsync | connectsAnew),
+    method<&ClsFtp2::ConnectOnly>("ConnectOnly", withAsync),
     // Begins TLS after ConnectOnly, as AuthTls does it.
     method<&ClsFtp2::ConvertToTls>("ConvertToTls", withAsync),
     // Lists all that PutTree would do, for PutPlan. Transfers nothing.

@@ -127,9 +127,9 @@ static constexpr Member own[] = {
     // Closes the selected mailbox, whatever the name, and removes for good what is marked as deleted in it, unless
     // ExamineMailbox opened it. To open another one, SelectMailbox is enough, and removes nothing.
     method<&ClsImap::CloseMailbox>("CloseMailbox", withAsync),
-    // Begins TLS if Ssl or StartTls say so. Login comes next. Ends the connection that there is, after the tasks that
-    // were started on it.
-    method<&ClsImap::Connect>("Connect", withAsync | connectsAnew),
+    // Begins TLS if Ssl or StartTls say so. Login comes next. Ends the connection that there is. Let tasks end first:
+    // those that have not begun would do their work on this server.
+    method<&ClsImap::Connect>("Connect", withAsync),
     // When uid is true, id is a UID; else the place in the mailbox, from 1 on, which changes when messages go. True
     // also when there is no such UID.
     method<&ClsImap::Copy>("Copy", withAsync),
@@ -260,7 +260,7 @@ static constexpr Member own[] = {
     // When uid is true it gives UIDs, else places in the mailbox. Without a hit the set's Count is 0; null: it failed.
     method<&ClsImap::Search>("Search", withAsync),
     // "Inbox" is there always. Opens it for all methods that follow; the one that was open is closed, and keeps what is
-    // marked as deleted.
+    // marked as deleted. Let tasks end first: those that have not begun would do their work in this mailbox.
     method<&ClsImap::SelectMailbox>("SelectMailbox", withAsync),
     // A command as IMAP has it, without a tag, as in "STATUS INBOX (UNSEEN)". Gives the whole answer, also a refusal
     // ("… NO …"); null when none came.

@@ -78,9 +78,9 @@ static constexpr Member members[] = {
     // Ends SetResponseBodyStream.
     method<&ClsRest::ClearResponseBodyStream>("ClearResponseBodyStream"),
     // host is without a path. With autoReconnect each request connects anew when the server has closed the connection,
-    // as most do after a minute, and goes out once more where it ends without an answer; without it, it fails. Waits
-    // for the object's tasks that were started before.
-    method<&ClsRest::Connect>("Connect", withAsync | connectsAnew),
+    // as most do after a minute, and goes out once more where it ends without an answer; without it, it fails. Take a
+    // Rest for each server: tasks that have not begun would go to this one, with the tokens of the last.
+    method<&ClsRest::Connect>("Connect", withAsync),
     // Also ends a request that runs in a task.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),
     // Sends the data, and replaces the text by the answer.
@@ -179,7 +179,7 @@ static constexpr Member members[] = {
     method<&ClsRest::SetResponseBodyStream>("SetResponseBodyStream"),
     // Speaks over the connection of a Socket, which may have other settings for TLS, or go through a proxy or an SSH
     // server.
-    method<&ClsRest::UseConnection>("UseConnection", connectsAnew),
+    method<&ClsRest::UseConnection>("UseConnection"),
 };
 
 extern constinit const ClassBinding restBinding = classBinding<ClsRest>("Rest", members, withEvents | withTaskCaller);

@@ -238,7 +238,7 @@ constexpr Member method(const char* name, int flags = plain) {
             nullptr,
             F::P::table,
             F::P::count,
-            uint16_t(flags | (F::S::progress ? takesProgress : 0)),
+            uint8_t(flags | (F::S::progress ? takesProgress : 0)),
             F::resultParam()};
 }
 

@@ -73,7 +73,7 @@ struct Result {
 
 using Thunk = void (*)(ClsBase& object, const Arguments& arguments, Result& result, ProgressEvent* progress);
 
-enum MemberFlags : uint16_t {
+enum MemberFlags : uint8_t {
     plain = 0,
     withAsync = 1,               // has a form that returns a Task
     succeedsUnlessNegative = 2,  // a number below 0 is a failure
@@ -81,9 +81,8 @@ enum MemberFlags : uint16_t {
     setsSuccessItself = 8,       // the method leaves LastMethodSuccess as its caller shall see it
     isProperty = 16,
     takesProgress = 32,
-    runsStream = 64,     // works on a Stream, which other threads may feed and drain meanwhile
-    secretValue = 128,   // a property that is not shown with the others, as by console.log
-    connectsAnew = 256,  // replaces the connection: a plain call waits until the tasks have ended that were started
+    runsStream = 64,    // works on a Stream, which other threads may feed and drain meanwhile
+    secretValue = 128,  // a property that is not shown with the others, as by console.log
 };
 
 struct Member {
@@ -92,7 +91,7 @@ struct Member {
     Thunk put;   // a property's setter
     const Param* params;
     uint8_t paramCount;
-    uint16_t flags;
+    uint8_t flags;
     Param result;
 };
 

@@ -80,12 +80,6 @@ void Environment::reportSize(Wrapper& wrapper) {
     m_isolate->AdjustAmountOfExternalAllocatedMemory(size - std::exchange(wrapper.reportedSize, size));
 }
 
-std::vector<TaskRun*> Environment::runsOf(const ClsBase& object) const {
-    std::vector<TaskRun*> found;
-    std::ranges::copy_if(m_runs, std::back_inserter(found), [&](auto* run) { return run->uses(object); });
-    return found;
-}
-
 void Environment::stopRuns() {
     for (TaskRun* run : m_runs) run->stop();
 }

@@ -2,8 +2,6 @@
 
 #include <node.h>
 
-#include <algorithm>
-#include <deque>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -68,10 +66,8 @@ public:
     // copy into them.
     ByteStore spareText;
 
-    void addRun(TaskRun* run) { m_runs.push_back(run); }
-    void removeRun(TaskRun* run) { m_runs.erase(std::ranges::find(m_runs, run)); }
-    // Of tasks that work on this object, in the order in which they were started.
-    std::vector<TaskRun*> runsOf(const ClsBase& object) const;
+    void addRun(TaskRun* run) { m_runs.insert(run); }
+    void removeRun(TaskRun* run) { m_runs.erase(run); }
     // The end of an environment waits for its last run.
     void finishIfClosing();
     bool isClosing() const { return m_closing; }
@@ -87,7 +83,7 @@ private:
     std::unordered_map<const void*, v8::Global<v8::FunctionTemplate>> m_templates;
     std::vector<std::unique_ptr<MemberData>> m_members;
     std::unordered_set<Wrapper*> m_wrappers;
-    std::deque<TaskRun*> m_runs;  // most end in this order
+    std::unordered_set<TaskRun*> m_runs;
     v8::Global<v8::Private> m_events[eventFunctions];
     Ref<ClsBase> m_adopted;
     int m_reportedSockets = 0;

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "core/MethodFrame.h"
-#include "core/ProgressMonitor.h"
 #include "frame/Convert.h"
 #include "frame/Description.h"
 #include "frame/Host.h"
@@ -126,7 +125,6 @@ struct MethodCall {
 
 // Objects whose method is running, and has called JavaScript, refuse a second method.
 constexpr const char* busyText = "The object is at work: an event function cannot call its methods.";
-constexpr const char* stoppedText = "Aborted while the object's tasks were at work.";
 
 template <class Uses>
 bool isBusy(const Environment& environment, Uses uses) {
@@ -145,23 +143,14 @@ void forEachObject(const ClsBase& object, const Arguments& arguments, Act act) {
 }
 
 // The log of a method that is running stays with that method.
-void logRefusal(const Environment& environment, ClsBase& object, const char* method, const char* reason) {
+void logRefusal(const Environment& environment, ClsBase& object, const char* method) {
     if (isBusy(environment, object)) {
-        object.log().LogError(reason);
+        object.log().LogError(busyText);
         return;
     }
     MethodFrame frame(object, method);
-    frame.log().LogError(reason);
+    frame.log().LogError(busyText);
     frame.finish(false);
-}
-
-// What was started on an object meets the connection that it had then. False: an event function said to stop.
-bool finishTasks(const MethodCall& call, ProgressEvent* progress) {
-    ProgressMonitor monitor(*call.object, progress);
-    LogNull quiet;
-    const auto stops = [&] { return monitor.abortCheck(quiet); };
-    return std::ranges::all_of(call.environment.runsOf(*call.object),
-                               [&](TaskRun* run) { return !stops() && run->finish(stops); });
 }
 
 void onMethod(const FunctionCallbackInfo<Value>& info) {
@@ -177,19 +166,14 @@ void onMethod(const FunctionCallbackInfo<Value>& info) {
     Result result;
     JsProgressEvent progress(environment, info.This());
     if (busy) {
-        logRefusal(environment, *object, data.member.name, busyText);
+        logRefusal(environment, *object, data.member.name);
         if (data.member.flags & succeedsUnlessNegative) result.value = int64_t(-1);
     } else {
         bool listens = data.member.flags & takesProgress && data.binding.flags & withEvents;
         size_t before = running.size();
         if (listens) forEachObject(*object, arguments, [&](const ClsBase* one) { running.push_back(one); });
-        // An event function does not wait: a task may need the object whose method has called it.
-        const bool waits = data.member.flags & connectsAnew && !before;
-        const bool stopped = waits && !finishTasks(call, listens ? &progress : nullptr);
-        const bool success =
-            !stopped && callMethod(data.member, *object, arguments, result, listens ? &progress : nullptr);
+        bool success = callMethod(data.member, *object, arguments, result, listens ? &progress : nullptr);
         running.resize(before);
-        if (stopped) logRefusal(environment, *object, data.member.name, stoppedText);
         object->put_LastMethodSuccess(success);
     }
     if (progress.hasThrown()) {

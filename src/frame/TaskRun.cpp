@@ -1,7 +1,6 @@
 #include "frame/TaskRun.h"
 
 #include "frame/Environment.h"
-#include "platform/Clock.h"
 
 namespace quarvel::frame {
 
@@ -24,25 +23,8 @@ void TaskRun::start(Environment& environment, const ClassBinding& binding, Ref<_
     run->m_task->claimStreams();
     uv_queue_work(
         node::GetCurrentEventLoop(environment.isolate()), &run->m_request,
-        [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->work(); },
+        [](uv_work_t* request) { static_cast<TaskRun*>(request->data)->m_task->RunSynchronously(); },
         [](uv_work_t* request, int) { static_cast<TaskRun*>(request->data)->complete(); });
-}
-
-void TaskRun::work() {
-    std::lock_guard lock(m_running);
-    if (!m_hasBegun.exchange(true)) m_task->RunSynchronously();
-}
-
-bool TaskRun::finish(const std::function<bool()>& stops) {
-    constexpr int patienceMs = 5;  // a free thread begins at once
-    for (int i = 0; !m_hasBegun && i < patienceMs; ++i) platform::sleepMs(1);
-    if (!m_hasBegun) work();
-    std::unique_lock lock(m_running, std::defer_lock);
-    while (!lock.try_lock()) {
-        if (stops()) return false;
-        platform::sleepMs(1);
-    }
-    return true;
 }
 
 void TaskRun::complete() {

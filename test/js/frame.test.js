@@ -10,7 +10,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { Worker } = require('node:worker_threads');
-const { Http, HttpRequest, HttpResponse, Probe, Rest, Socket, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
+const { Http, HttpRequest, HttpResponse, Probe, Socket, StringBuilder, Task, TaskChain, Vedor2 } = require('../..');
 const { serve } = require('./servers');
 
 const root = require.resolve('../..');
@@ -200,19 +200,6 @@ test('a task works with the settings that its object had at the call', async (t)
   });
   for (const count of counts) await run(count);
   assert.equal(receiver.ReceiveBytesN(8).toString('hex'), '0100000000000001');
-});
-
-test('an object connects anew after its tasks, also when no thread is free for them', async (t) => {
-  const servers = await Promise.all(['a', 'b'].map((name) => serve(t, (name) => http.createServer((_, response) => response.end(name)), name)));
-  const long = Array.from({ length: 4 }, () => new Probe().WorkAsync(100)), ends = long.map(run), rest = new Rest();
-  while (!long.every((task) => task.Live)) await new Promise(setImmediate);
-  const tasks = servers.map(({ port }) => (assert.ok(rest.Connect('127.0.0.1', port, false, true)), run(rest.FullRequestNoBodyAsync('GET', '/'))));
-  // Who waits can be stopped, and then nothing has changed.
-  assert.ok(!Object.assign(rest, { HeartbeatMs: 1, AbortCheck: () => true }).Connect('127.0.0.1', servers[0].port, false, true));
-  assert.match(rest.LastErrorText, /Aborted while the object's tasks were at work\./);
-  long.forEach((task) => task.Cancel());
-  await Promise.all(ends);
-  assert.deepEqual((await Promise.all(tasks)).map((task) => task.GetResultString()), ['a', 'b']);
 });
 
 test('a task can be watched and cancelled', async () => {
