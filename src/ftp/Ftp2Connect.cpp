@@ -21,6 +21,7 @@ void _qvFtp2::resetSession() {
     m_server = {};
     settings.forgetServer();
     m_control.namesAre1252 = false;
+    m_control.listedNames.clear();
     if (const Ref<Socket2> old = controlConnection()) old->sockCloseNoLog(Socket2::Closing::quick, 60);
     m_control.drop();
     m_control.clearSessionLog();

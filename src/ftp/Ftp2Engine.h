@@ -290,6 +290,7 @@ private:
     bool readListing(DataChannel& channel, StringBuffer& text, const SocketParams& io, LogBase& log);
     void decodeListing(DataBuffer& data, StringBuffer& text);
     void parseListing(TextView command, const Listing& listing, LogBase& log);
+    void joinAccents(StringBuffer& text);
 
     FtpControl m_control{settings};
     StringBuffer m_connectedTo;  // the server, or the FTP proxy: whose certificate is to be shown

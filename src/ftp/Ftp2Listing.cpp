@@ -170,6 +170,7 @@ bool _qvFtp2::listOnce(TextView command, const StringBuffer& pattern, Listing& l
         return false;
     }
     if (!listing.isRaw) parseListing(command, listing, log);
+    if (settings.dirListingCharset.equalsNoCase("utf-8")) joinAccents(listing.text);
 
     if (!finishTransfer(channel, io, log)) return fail(log, "Failed to read control channel final reply.");
     m_listingWasDenied = isDenied(*channel.last);
@@ -234,11 +235,7 @@ void _qvFtp2::decodeListing(DataBuffer& data, StringBuffer& text) {
     const bool isUtf8 = text.isValidUtf8();
     // Names are sent back as they came. Those in plain ASCII say nothing of the others.
     if (!text.is7bit()) m_control.namesAre1252 = charset.equalsNoCase("ansi") && !isUtf8;
-    if (charset.equalsNoCase("utf-8")) {
-        data.composeDiacritics();
-        text.setString(data.text());
-        return;
-    }
+    if (charset.equalsNoCase("utf-8")) return;
     XString converted;
     if (charset.equalsNoCase("ansi"))
         converted.setFromAnsi(data.text());
@@ -267,8 +264,27 @@ void _qvFtp2::parseListing(TextView command, const Listing& listing, LogBase& lo
     if (!listing.filtersAll) return;
     FtpListing matching;
     for (const qvFileInfo& entry : m_listing.entries())
-        if (entry.path.matchesWildcard(listing.filter, true)) matching.addEntry(entry);
+        if (withJoinedAccents(entry.path).matchesWildcard(listing.filter, true)) matching.addEntry(entry);
     m_listing = std::move(matching);
+}
+
+// Where another file has the joined name, both stay as they are.
+void _qvFtp2::joinAccents(StringBuffer& text) {
+    if (m_control.listedNames.empty() && !text.containsChar('\xCC')) return;
+    text = withJoinedAccents(text);
+    FtpListing joined;
+    for (qvFileInfo entry : m_listing.entries()) {
+        const StringBuffer name = withJoinedAccents(entry.path);
+        const qvFileInfo* const other = m_listing.at(m_listing.findEntryIndex(name));
+        if (!name.equals(entry.path) && !(other && other->path.equals(name))) {
+            m_control.listedNames[name.getString()] = entry.path.getString();
+            entry.path = name;
+        } else {
+            m_control.listedNames.erase(entry.path.getString());
+        }
+        joined.addEntry(std::move(entry));
+    }
+    m_listing = std::move(joined);
 }
 
 int64_t _qvFtp2::findSize(TextView name, const SocketParams& io, LogBase& log) {

@@ -95,6 +95,17 @@ bool FtpControl::canWrite(const XString& text, TextView charset) {
            EncodingConvert::convertWithoutLoss(named.getCodePage(), text, bytes);
 }
 
+std::string FtpControl::asListed(std::string path) const {
+    for (size_t start = 0, end; !listedNames.empty() && start < path.size(); start = end + 1) {
+        end = std::min(path.find('/', start), path.size());
+        const auto listed = listedNames.find(std::string_view(path).substr(start, end - start));
+        if (listed == listedNames.end()) continue;
+        path.replace(start, end - start, listed->second);
+        end = start + listed->second.size();
+    }
+    return path;
+}
+
 void FtpControl::encode(StringBuffer& line, LogBase& log) const {
     if (line.is7bit()) return;
     const StringBuffer& charset = m_settings.commandCharset;
@@ -138,7 +149,9 @@ bool FtpControl::send(TextView command, TextView argument, const SocketParams& i
         line.trim();
     } else {
         line.append(command);
-        if (!argument.empty()) line.append2(" ", argument);
+        if (!argument.empty())
+            line.append2(" ",
+                         secretCommand(command.view()).empty() ? asListed(std::string(argument.view())) : argument);
     }
     StringBuffer shown(line), logged(line);
     if (const std::string_view word = secretCommand(line.view()); !word.empty()) {

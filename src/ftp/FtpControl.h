@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "ftp/FtpReply.h"
@@ -67,6 +68,7 @@ public:
 
     TlsSessionInfo session;     // of its TLS, for the data connections
     bool namesAre1252 = false;  // the server lists them so, and knows them by no others
+    std::map<std::string, std::string, std::less<>> listedNames;  // the same for those whose accents were joined
 
 private:
     bool isLoud(LogBase& log) const { return !m_settings.quiet || log.isVerbose(); }
@@ -75,6 +77,7 @@ private:
     bool receiveOwed(const SocketParams& io, LogBase& log);
     bool clearUnexpected(const SocketParams& io, LogBase& log);
     bool readUnformatted(FtpReply& reply, const SocketParams& io, LogBase& log);
+    std::string asListed(std::string path) const;
     void encode(StringBuffer& line, LogBase& log) const;
 
     const FtpSettings& m_settings;

@@ -153,7 +153,8 @@ test('single commands and what a listing says', async (t) => {
 
 test('trees follow each other', async (t) => {
   const server = await startProftpd(t), folder = folderOf(t);
-  const files = { 'a b.txt': 'one', 'Grüße & mehr/日本.txt': 'two', 'deep/er/x,y.bin': '\0\r\n', 'deep/empty': '', 'back\\slash': 'three' };
+  const files = { 'a b.txt': 'one', 'Grüße & mehr/日本.txt': 'two', 'deep/er/x,y.bin': '\0\r\n', 'deep/empty': '', 'back\\slash': 'three',
+    'e\u0301': 'from macOS', 'deep/e\u0301': 'from macOS, too', 'deep/\u00e9': 'another' };
   const source = makeTree(`${folder}/source`, files);
   fs.symlinkSync('/etc', `${source}/link`);
   execFileSync('mkfifo', [`${source}/fifo`]);
@@ -161,12 +162,13 @@ test('trees follow each other', async (t) => {
   ok(ftp, ftp.PutTree(source));
   fs.unlinkSync(`${source}/link`), fs.unlinkSync(`${source}/fifo`);
   assert.deepStrictEqual(treeOf(server.home).map((each) => each.slice(0, 2)), treeOf(source).map((each) => each.slice(0, 2)));
-  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 5);
+  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 8);
   fs.symlinkSync('/etc', `${server.home}/link`);
 
   ok(ftp, ftp.DownloadTree(`${folder}/copy`));
   fs.unlinkSync(`${server.home}/link`);
-  delete files['back\\slash'];
+  delete files['back\\slash'], delete files['e\u0301'];
+  assert.strictEqual(fs.readFileSync(`${folder}/copy/\u00e9`, 'utf8'), 'from macOS');
   assert.strictEqual(fs.readFileSync(`${folder}/copy/back/slash`, 'utf8'), 'three');  // a way into a directory here
   assert.strictEqual(fs.readFileSync(`${folder}/copy/a b.txt`, 'utf8'), 'one');
   assert.strictEqual(fs.readFileSync(`${folder}/copy/deep/er/x,y.bin`, 'latin1'), '\0\r\n');

@@ -159,7 +159,8 @@ void populateFromUnix(const ListingReader& in) {
         if (name.empty()) continue;
         const bool isDots = name == "." || name == "..";
         if (isDots && columns == 7) noOwnerGroup = true;
-        if (filters && (isDots || (in.onlyMatching && !StringBuffer(name).matchesWildcard(filter, true)))) continue;
+        if (filters && (isDots || (in.onlyMatching && !withJoinedAccents(name).matchesWildcard(filter, true))))
+            continue;
         if (type == 'l') name = name.substr(0, name.find(" -> "));
 
         qvFileInfo& entry = in.addFile(name, numberOf(size), in.recentTime(month, day, yearOrTime).toFileTime());

@@ -12,6 +12,13 @@ std::string inSmallLetters(TextView name) {
 
 }  // namespace
 
+StringBuffer withJoinedAccents(TextView name) {
+    DataBuffer bytes;
+    bytes.appendStr(name);
+    bytes.composeDiacritics();
+    return StringBuffer(bytes.text());
+}
+
 int FtpListing::findEntryIndex(TextView name) const {
     auto found = m_index.find(std::string(name));
     if (found == m_index.end()) found = m_index.find(inSmallLetters(name));
@@ -24,7 +31,8 @@ int FtpListing::findFileEntry(TextView name, bool caseSensitive) const {
         if (!entry.isDirectory && (caseSensitive ? entry.path.equals(name) : entry.path.equalsNoCase(name)))
             return int(i);
     }
-    return -1;
+    const StringBuffer joined = withJoinedAccents(name);
+    return joined.equals(name) ? -1 : findFileEntry(joined, caseSensitive);
 }
 
 qvFileInfo& FtpListing::addEntry(qvFileInfo entry) {

@@ -12,6 +12,9 @@ namespace quarvel {
 // they are: of Unix and Windows, and the lists of names.
 enum class FtpListingFormat { other, common, openVms };
 
+// As people write them: macOS parts accents from their letters.
+StringBuffer withJoinedAccents(TextView name);
+
 // The entries of one remote directory, in the order in which the server listed them. Who walks through them keeps a
 // copy: other listings come meanwhile.
 //
@@ -29,7 +32,7 @@ public:
 
     // -1 when absent. A name is also found in small letters, unless another has it exactly.
     int findEntryIndex(TextView name) const;
-    // The first that is no directory.
+    // The first that is no directory. A name with parted accents also stands for the joined one.
     int findFileEntry(TextView name, bool caseSensitive) const;
 
     qvFileInfo& addEntry(qvFileInfo entry);
