@@ -233,6 +233,9 @@ void onSetter(Local<Name>, Local<Value> value, const PropertyCallbackInfo<void>&
     data.environment.reportSize(*wrapper);
 }
 
+// Of a read-only property. It keeps its value, and Object.assign copies the settings of an object to another one.
+void ignoreValue(Local<Name>, Local<Value>, const PropertyCallbackInfo<void>&) {}
+
 // Task.Run and TaskChain.Run: with a function on the worker pool, else at once.
 void onRun(const FunctionCallbackInfo<Value>& info) {
     MemberData& data = dataOf(info);
@@ -329,10 +332,9 @@ private:
         AccessorNameGetterCallback get = guarded<onGetter>;
         AccessorNameSetterCallback put = guarded<onSetter>;
         const bool isSecret = member.flags & secretValue || (member.put && member.params[0].secret);
-        const int attributes = (isSecret ? DontEnum : None) | (member.put ? None : ReadOnly);
         m_template->InstanceTemplate()->SetNativeDataProperty(internalized(m_isolate, member.name), get,
-                                                              member.put ? put : nullptr, dataFor(member),
-                                                              PropertyAttribute(attributes));
+                                                              member.put ? put : ignoreValue, dataFor(member),
+                                                              isSecret ? DontEnum : None);
     }
     void addMethod(const char* name, FunctionCallback callback, const Member& member) {
         auto function = FunctionTemplate::New(m_isolate, callback, dataFor(member), m_signature);

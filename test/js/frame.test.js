@@ -56,7 +56,8 @@ test('wrong arguments are told', () => {
   assert.throws(() => (new Http().AuthToken = undefined), { name: 'TypeError', message: 'A secret cannot be null or undefined: AuthToken' });
   assert.throws(() => text.Append(Symbol('x')), TypeError);
   assert.throws(() => text.Append.call(probe, 'x'), TypeError);
-  assert.throws(() => (text.Length = 9), { name: 'TypeError', message: /read only property 'Length'/ });
+  const copy = Object.assign(new Http(), new Http(), { LastStatus: 9, ConnectTimeout: 7 });
+  assert.deepEqual([copy.LastStatus, copy.ConnectTimeout], [0, 7]);  // what is read-only keeps its value
   assert.throws(() => probe.EchoText({ toString() { throw new RangeError('mine'); } }, true), /mine/);
 });
 

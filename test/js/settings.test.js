@@ -25,7 +25,7 @@ for (const [name, begin] of Object.entries(works))
     assert.ok(names.length > 5);
     for (const property of names) {
       const value = object[property];
-      if (property !== 'AbortCurrent') Reflect.set(object, property, value);  // some are read-only
+      if (property !== 'AbortCurrent') object[property] = value;
     }
     assert.ok(data.NumBytes > 0);
     assert.equal(task.Status, 'running');  // whoever had waited would see it completed
