@@ -69,13 +69,13 @@ test('stores mails and gives them back, byte for byte', async (t) => {
   const part = (type, text = 'Müller') => ends(`--b\nContent-Type: ${type}\nContent-transfer-encoding: 8BIT\n\n${text}\n`);
   const mixed = Buffer.concat([
     Buffer.from([ends('Subject: Müller\nContent-Type: multipart/mixed;\n boundary="b"\n\n'), part('text/plain; charset=us-ascii'),
-      part('text/html; charset="ISO-8859-1"'), part('text/html', '<meta charset="iso-8859-2">\xB1'),
+      part('text/html; charset="ISO-8859-1"'), part('text/plain'), part('text/html', '<meta charset="iso-8859-2">\xB1'),
       part('message/rfc822\n\nContent-Type: text/plain; charset=iso-8859-15')].join(''), 'latin1'),
     Buffer.from(`${part('text/html; charset=utf-8')}--b--\r\n`)]);
   const store = (mime) => imap.SendRawCommandC(Buffer.concat([Buffer.from(`APPEND 8-bit {${mime.length}}\r\n`), mime]));
   assert.ok(imap.CreateMailbox('8-bit') && store(latin) && store(mixed) && imap.SelectMailbox('8-bit'));
   const texts = imap.FetchSingleAsMime(2, true);
-  assert.ok(texts.split('Müller').length === 6 && texts.includes('>ą') && imap.FetchSingleHeaderAsMime(2, true).includes('Müller'), texts);
+  assert.ok(texts.split('Müller').length === 7 && texts.includes('>ą') && imap.FetchSingleHeaderAsMime(2, true).includes('Müller'), texts);
   assert.ok(imap.AppendMime('8-bit', texts) && imap.Noop());
   assert.ok(imap.FetchSingleBd(imap.AppendUid, true, bytes) && mixed.equals(bytes.GetBinary()));
   for (const more of ['', '→']) {

@@ -25,7 +25,7 @@ int codePageOf(const MimeMessage2& part, std::string_view body, LogBase& log) {
     if (charset.isEmpty() && part.getContentType().equals("text/html")) _qvHtmlHelp::getCharset(body, charset);
     // Mails are ASCII around their texts, so no charset without it can be meant.
     constexpr std::string_view sample = "charset=\"a\"";
-    const int codePage = charsetNameToCodePageStr(charset);
+    const int codePage = charset.isEmpty() ? 0 : charsetNameToCodePageStr(charset);
     DataBuffer converted;
     if (codePage == 0 || codePage == codepage::ascii ||
         !EncodingConvert::convertWithoutLoss(codePage, sample, converted) || converted.text() != sample)
