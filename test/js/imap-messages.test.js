@@ -161,14 +161,15 @@ test('downloads single attachments', async (t) => {
   assert.ok(imap.AppendMime('Inbox', nameless) && imap.FetchAttachmentString(imap.FetchSingle(3, true), 0, 'utf-8') === 'PDF', imap.LastErrorText);
   // What a header alone tells is what the whole mail has, also where this is nothing but a file.
   const scan = (type) => `Content-Type: ${type}\r\nContent-Transfer-Encoding: base64\r\n\r\nUERG`;
-  assert.ok(imap.CreateMailbox('Scans') && imap.AppendMime('Scans', scan('application/pdf; name=scan.pdf')) && imap.AppendMime('Scans', scan('image/png; name=a.png')));
-  for (const [mailbox, uid, name] of [['Scans', 1, 'scan.pdf'], ['Scans', 2, 'a.png'], ['Inbox', 3, 'attachedFile.pdf']]) {
+  assert.ok(imap.CreateMailbox('Scans'));
+  for (const type of ['application/pdf; name=scan.pdf', 'image/png; name=a.png', 'image/png']) assert.ok(imap.AppendMime('Scans', scan(type)));
+  for (const [mailbox, uid, name] of [['Scans', 1, 'scan.pdf'], ['Scans', 2, 'a.png'], ['Scans', 3, null], ['Inbox', 3, 'attachedFile.pdf']]) {
     assert.ok(imap.SelectMailbox(mailbox));
     imap.AutoDownloadAttachments = true;
     assert.equal(imap.FetchSingle(uid, true).GetAttachmentFilename(0), name);
     imap.AutoDownloadAttachments = false;
     for (const mail of [imap.FetchSingle(uid, true), imap.FetchSingleHeader(uid, true), imap.FetchHeaders(set(`${uid}`)).GetEmail(0)]) {
-      assert.deepEqual([imap.GetMailNumAttach(mail), imap.GetMailAttachFilename(mail, 0), imap.FetchAttachmentString(mail, 0, 'utf-8')], [1, name, 'PDF']);
+      assert.deepEqual([imap.GetMailNumAttach(mail), imap.GetMailAttachFilename(mail, 0), imap.FetchAttachmentString(mail, 0, 'utf-8')], name ? [1, name, 'PDF'] : [0, null, null]);
     }
   }
   // The name comes from the sender.

@@ -97,7 +97,7 @@ public:
     // in it counts.
     void takeWhole(ImapMsgPart& part) {
         m_summary.parts.push_back(part);
-        if (part.subType.endsWithNoCase("pkcs7-mime") || !isAttachment(part, false, "mixed")) return;
+        if (part.subType.endsWithNoCase("pkcs7-mime") || !isFile(part)) return;
         part.partNumber.setString("1");
         m_summary.attachments.push_back(std::move(part));
     }
@@ -202,6 +202,14 @@ private:
             else if (isAttachment(child, followsText && i > 0, parent))
                 m_summary.attachments.push_back(child);
         }
+    }
+
+    // By the rules for whole mails
+    static bool isFile(const ImapMsgPart& message) {
+        if (message.type.equalsNoCase("multipart") || message.type.equalsNoCase("message")) return false;
+        if (message.type.equalsNoCase("application") || message.disposition.equalsNoCase("attachment")) return true;
+        return !message.filename.isEmpty() &&
+               (message.disposition.equalsNoCase("inline") || message.encoding.equalsNoCase("base64"));
     }
 
     // The first rule that decides
