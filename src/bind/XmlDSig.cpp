@@ -44,7 +44,8 @@ static constexpr Member members[] = {
     // Takes any document with signatures in it, and is true without one: look at NumSignatures. Keys that were set
     // stay, but not what was given for the references of another document.
     method<&ClsXmlDSig::LoadSignature>("LoadSignature"),
-    // As LoadSignature, in the charset that the document names.
+    // As LoadSignature, in the charset that the document names. Read these bytes by Xml.LoadBd then, and by LoadXml
+    // only what LoadSignature took: one file can have different elements as a text and as bytes.
     method<&ClsXmlDSig::LoadSignatureBd>("LoadSignatureBd"),
     // As LoadSignature.
     method<&ClsXmlDSig::LoadSignatureSb>("LoadSignatureSb"),

@@ -148,10 +148,15 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
 
     std::string charset = declaredCharset(text());
     int codePage = charset.empty() ? 0 : charsetNameToCodePageStr(charset);
-    // Text whose declaration could be read as it is is in none of the wide charsets, whatever it says.
-    for (const int kept : {codepage::utf8, codepage::utf16, codepage::utf16BE, codepage::utf32, codepage::utf32BE})
-        if (codePage == kept) return true;
-    if (codePage < 100) return true;
+    if (codePage < 100 || codePage == codepage::utf8) return true;
+    // Text whose declaration could be read as it is has ASCII in its places, whatever it says. In a charset that has
+    // not, as UTF-16, UTF-7 and EBCDIC, a comment could turn into elements that no signature covers.
+    constexpr std::string_view sample = "<?xml+AD0-";
+    DataBuffer read;
+    LogNull quiet;
+    if (!EncodingConvert().EncConvert(codePage, codepage::utf8, sample.data(), sample.size(), read, quiet) ||
+        read.text() != sample)
+        return true;
     if (log.isVerbose()) log.LogData("convertFromCharset", charset);
     return convert(codePage, 0);
 }

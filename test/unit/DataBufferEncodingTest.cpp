@@ -68,6 +68,8 @@ TEST(DataBufferEncoding, MakesXmlUtf8) {
          "<?xml version='1.0' encoding = \"ISO-8859-1\" ?><a>\xC3\xA9</a>"},
         {"<?xml encoding='utf-16'?><a/>", "<?xml encoding='utf-16'?><a/>"},
         {"<?xml encoding='utf-32'?><a/>", "<?xml encoding='utf-32'?><a/>"},
+        {"<?xml encoding='utf-7'?><!--+AC0ALQA+-<a/>-->", "<?xml encoding='utf-7'?><!--+AC0ALQA+-<a/>-->"},
+        {"<?xml encoding='ibm500'?><a/>", "<?xml encoding='ibm500'?><a/>"},
         {"\xEF\xBB\xBF<a/>", "<a/>"},
         {"\xFF\xFE<\0a\0/\0>\0"sv, "<a/>"},
         {"\0<\0a\0/\0>"sv, "<a/>"},
