@@ -29,7 +29,7 @@ const openssl = (args, input) => {
 test('settings take names as people write them', () => {
   const made = new Vedor2();
   for (const [name, first, ...changes] of [
-    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', 'Serpent'], ['AES_256', 'aes_256'], ['AES-128-CBC', 'aes128cbc'], ['AES-256-GCM', 'AES-256-GCM'], ['Rijndael', 'rijndael']],
+    ['CryptAlgorithm', 'aes', ['3-DES', '3des'], ['Serpent', 'Serpent'], ['AES_256', 'aes_256'], ['AES-128-CBC', 'aes128cbc'], ['AES 256', 'aes 256'], ['AES-256-GCM', 'AES-256-GCM'], ['Rijndael', 'rijndael']],
     ['CipherMode', 'cbc', ['CTR', 'ctr'], ['Counter', 'Counter'], ['CBC-Mode', 'cbc']],
     ['HashAlgorithm', 'sha1', [' SHA-256', 'sha256'], ['Blake2b-512', 'blake2b-512'], ['whirlpool', 'whirlpool']],
     ['MacAlgorithm', 'hmac', ['Poly-1305', 'poly1305'], ['umac', 'umac'], ['other', 'hmac']],

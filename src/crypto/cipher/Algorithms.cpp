@@ -46,7 +46,7 @@ bool cryptAlgorithmIdToName(int id, StringBuffer& out) {
 
 // How long the key is, and that blocks are chained, other settings say.
 static bool isAes(StringBuffer name) {
-    for (const char* said : {"_", "cbc", "128", "192", "256"}) name.replaceAllOccurrences(said, "");
+    for (const char* said : {" ", "_", "cbc", "128", "192", "256"}) name.replaceAllOccurrences(said, "");
     return name.equals("aes");
 }
 
