@@ -121,7 +121,7 @@ bool ReferenceData::hasReadMuch() const {
 
 // Anybody can write thousands of references that each want all of a document.
 bool ReferenceData::mayRead(size_t size, LogBase& log) {
-    constexpr uint64_t always = 1 << 30, times = 256;
+    constexpr uint64_t always = 1 << 28, times = 64;
     m_numRead += size;
     return m_numRead <= always + times * m_document.size() || fail(log, tooMany);
 }
