@@ -146,6 +146,8 @@ bool _qvFtp2::downloadEnd(TextView remotePath, int64_t start, int64_t size, _qvO
     const bool success = ensureCorrectMode(io, log) && sizeCmdInner(remotePath, told, io, log) &&
                          told.equals(std::to_string(size)) &&
                          (start == size || downloadToOutput2(retrieval, download, io, log));
+    // Else some servers begin the next file there, also one that is sent.
+    if (start && download.reply.isRefusal() && !restart(0, io, log)) m_control.end(io, log);
     settings.binary = wasBinary;
     settings.nextDownloadStart = nextStart;
     return success;

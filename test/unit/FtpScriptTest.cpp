@@ -262,6 +262,10 @@ TEST_F(FtpScriptTest, AnotherAttemptBeginsAtTheSamePlace) {
     server.heard();
     EXPECT_FALSE(engine.downloadToOutput("a", 5, out, download, io, log));
     EXPECT_EQ(server.heard(), "PASV\nREST 5\nRETR a\nPASV\nREST 5\nRETR a\n");
+    // But what is sent after a look at the end of a file doesn't.
+    server.answers["SIZE"] = {"213 9"};
+    EXPECT_FALSE(engine.downloadEnd("a", 5, 9, out, io, log));
+    EXPECT_EQ(server.heard(), "SIZE a\nPASV\nREST 5\nRETR a\nREST 0\n");
 }
 
 // The size that comes with the file may be that of the whole or of what is left.
