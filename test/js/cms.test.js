@@ -278,6 +278,10 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=
   const clock = new Cert(), stamp = fs.readFileSync(file('stamp')), strict = new Vedor2();
   assert.equal(new Vedor2().VerifyBytes(content, stamp), false);
   assert.deepEqual([strict.SetVerifyCert(certOf('root')), strict.VerifyBytes(content, stamp), strict.OpaqueVerifyBytes(stamp).length], [true, false, 0]);
+  // Nor under another name, which no signature covers.
+  const renamed = Buffer.from(stamp);
+  renamed[renamed.indexOf(Buffer.from('2a864886f70d0109100104', 'hex')) + 10] = 1;
+  assert.equal(new Vedor2().OpaqueVerifyBytes(renamed).length, 0);
   assert.ok(clock.LoadPem(fs.readFileSync(tsa.cert, 'utf8')) && strict.SetVerifyCert(clock));
   assert.deepEqual([strict.VerifyBytes(content, stamp), strict.VerifyBytes(Buffer.from('x'), stamp)], [true, false]);
 });

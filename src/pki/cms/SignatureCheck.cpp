@@ -139,6 +139,9 @@ bool SignatureCheck::isStampOfContent(const SignerInfo& signer, int hashId) {
 bool SignatureCheck::contentFits(const SignerInfo& signer) {
     m_log.LogDataSb("signerDigestAlgOid", signer.digestOid);
     m_log.LogDataInt64("messageDigestSize", int64_t(signer.messageDigest.getSize()));
+    // Whoever asks for a time stamp writes a part of it, and the name of the content stands outside of the signature.
+    if (signer.contentType.equals(CmsOid::tstInfo) && !m_data.contentTypeOid.equals(CmsOid::tstInfo))
+        return fail(m_log, "What was signed is a time stamp.");
     if (signer.messageDigest.isEmpty()) {
         if (!signer.signedAttributes.isEmpty()) return fail(m_log, "SignerInfo message digest is empty.");
         // Without signed attributes the signature itself is about the content. So whoever takes the attributes out of
