@@ -190,8 +190,8 @@ static constexpr Member members[] = {
     method<&ClsXml::LastChild>("LastChild"),
     // False: there is none, and this object stays where it is.
     method<&ClsXml::LastChild2>("LastChild2"),
-    // In the charset that the document names, as LoadXmlFile2 reads it. autoTrim takes blanks and line ends off the
-    // ends of contents.
+    // In the charset that the document names, as LoadXmlFile2 reads it; a text that has become UTF-8 and still names
+    // another one is for LoadSb. autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadBd>("LoadBd"),
     // autoTrim takes blanks and line ends off the ends of contents.
     method<&ClsXml::LoadSb>("LoadSb"),
