@@ -175,6 +175,7 @@ test('which text is the body', () => {
     ['html first', multipart('alternative', 'a', plain, html), '<p>html</p>', 'plain'],
     ['a text in two pieces, and a file', multipart('mixed', 'a', plain, part('text/plain', 'more', 'Content-Disposition: inline'),
       part('text/plain', 'file', 'Content-Disposition: attachment; filename=a.txt')), 'plain\r\nmore', 'plain\r\nmore'],
+    ['behind a file', multipart('mixed', 'a', part('text/plain', 'file', 'Content-Disposition: attachment; filename=a.txt'), plain), 'plain', 'plain'],
     ['a report', multipart('report', 'a', part('text/plain', 'sorry'), part('message/delivery-status', 'Status: 5.0.0')), 'sorry', 'sorry'],
     ['html alone', html, '<p>html</p>', null],
   ];
@@ -241,18 +242,22 @@ test('more text for the body', () => {
   const file = emailOf('MIME-Version: 1.0', ...part('application/pdf', '%PDF'));
   file.Body = 'plain';
   assert.equal(file.GetPlainTextBody(), 'plain');
+  const table = new Email();
+  table.AddStringAttachment('a.csv', '1;2');
+  table.AppendToBody('See the table.');
+  assert.equal(table.Body, 'See the table.');
 });
 
 test('a mail is the same in whatever order it is written', () => {
   const steps = {
     plain: (email) => email.AddPlainTextAlternativeBody('Grüße'), html: (email) => email.AddHtmlAlternativeBody('<html>Grüße</html>'),
-    image: (email) => email.AddRelatedData('a.png', Buffer.from('a')), file: (email) => email.AddDataAttachment('a.pdf', Buffer.from('a')),
+    image: (email) => email.AddRelatedData('a.png', Buffer.from('a')), file: (email) => email.AddDataAttachment('a.html', Buffer.from('a')),
   };
   const permutations = (rest) => (rest.length ? rest.flatMap((one) => permutations(rest.filter((other) => other !== one)).map((more) => [one, ...more])) : [[]]);
   for (const order of permutations(Object.keys(steps))) {
     const email = new Email();
     for (const step of order) steps[step](email);
-    assert.equal(outline(email), 'mixed(alternative(plain, related(html, png)), pdf)', order.join());
+    assert.equal(outline(email), 'mixed(alternative(plain, related(html, png)), html)', order.join());
   }
 });
 

@@ -48,6 +48,7 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
         {[&] { (setBody("<p>", html), addBody("Hi", text)); }, "multipart/alternative(text/plain=Hi, text/html=<p>)"},
         {[&] { (attach(), setBody("Hi", text)); }, "multipart/mixed(text/plain=Hi, application/pdf!a.pdf=x)"},
         {[&] { (attach(), setBody("<p>", html)); }, "multipart/mixed(text/html=<p>, application/pdf!a.pdf=x)"},
+        {[&] { (attach("a.html"), setBody("<p>", html)); }, "multipart/mixed(text/html=<p>, text/html!a.html=x)"},
         {[&] { (setBody("Hi", text), attach(), addBody("<p>", html)); },
          "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), application/pdf!a.pdf=x)"},
         {[&] { (addImage(), setBody("<p>", html)); }, "multipart/related(text/html=<p>, image/png=x)"},

@@ -79,12 +79,14 @@ bool ClsEmail::getTextBody(TextView mediaType, StringBuffer& out, LogBase& log) 
     }
     const bool isMixed = isEnclosure(root, Enclosure::mixed) && first;
     if (isMixed) {
+        const int start = hasFilesAlone(root) ? 0 : firstUnattached(root);
+        first = root.getPart(start);
         log.LogDataSb("contentType2", first->getContentType());
         if (isWanted(*first)) {
             const bool isPlain = first->getContentType().equals("text/plain");
             take(*first, 3);
             // Some mail programs cut a text in two around a picture.
-            for (int i = 1; isPlain && i < root.getNumParts(); ++i) {
+            for (int i = start + 1; isPlain && i < root.getNumParts(); ++i) {
                 MimeMessage2& part = *root.getPart(i);
                 if (!part.getContentType().equalsNoCase(mediaType) || isEmailAttachment(part, true, log)) continue;
                 out.appendCrlf();
@@ -172,7 +174,7 @@ void ClsEmail::AppendToBody(const XString& text) {
     lines.toCRLF();
     if (appendLines(lines)) return;
     StringBuffer body;
-    const bool isHtml = getBody(body, frame.log());
+    const bool isHtml = !hasFilesAlone(m_mail->root()) && getBody(body, frame.log());
     body.append(lines);
     setBody(XString(body), isHtml, frame.log());
     m_isAppendedTo = lines.view().find('\0') == std::string_view::npos;

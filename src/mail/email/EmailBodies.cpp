@@ -97,9 +97,8 @@ MimeMessage2* Email2::setBody(DataBuffer& body, bool isText, TextView mediaType,
     }
     if (isHtml) prepHtmlBody(body, log);
     if (!root().isMultipart()) return replace(root());
-    MimeMessage2* first = root().getPart(0);
-    if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain") &&
-        !first->isAttachment())
+    MimeMessage2* first = root().getPart(firstUnattached(root()));
+    if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain"))
         return first->getBodyDb().isEmpty() ? replace(*first) : addAlternativeBody(body, isText, type, log);
     verbose(log, "Inserting new MIME part...");
     return setEnclosureBody(root(), body, isText, type, log);
@@ -118,9 +117,10 @@ MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
     }
     verbose(log, "Adding a new alternative MIME enclosure beneath the multipart/mixed");
     auto enclosure = createEnclosure("multipart/alternative", log);
-    if (const MimeMessage2* first = root().getPart(0))
+    const int index = firstUnattached(root());
+    if (const MimeMessage2* first = root().getPart(index))
         if (isEnclosure(*first, Enclosure::related) || (first->isText() && !isEmailAttachment(*first, true, log)))
-            enclosure->addPart(root().detachPart(0));
+            enclosure->addPart(root().detachPart(index));
     root().prependPart(std::move(enclosure));
     return *root().getPart(0);
 }
@@ -172,7 +172,7 @@ void Email2::removeAlternative(TextView mediaType, LogBase& log) {
 
 void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
     LogContextExitor context(log, "moveMtMixedPlainTextToAlt");
-    const MimeMessage2* first = root().getPart(0);
+    const MimeMessage2* first = root().getPart(firstUnattached(root()));
     if (!isEnclosure(root(), Enclosure::mixed) || !first || findEnclosure(root(), Enclosure::alternative)) return;
     log.LogDataSb("sbCt", first->getContentType());
     if (first->getContentType().equals("text/plain")) ensureAlternativeEnclosure(log);

@@ -50,6 +50,12 @@ int indexInParent(const MimeMessage2& part) {
     return index;
 }
 
+int firstUnattached(const MimeMessage2& enclosure) {
+    int index = 0;
+    while (index < enclosure.getNumParts() && enclosure.getPart(index)->isAttachment()) ++index;
+    return index;
+}
+
 MimeMessage2::Part detachFromParent(MimeMessage2& part) {
     return part.getParent() ? part.getParent()->detachPart(indexInParent(part)) : nullptr;
 }

@@ -27,6 +27,8 @@ inline MimeMessage2* findRelatedEnclosure(MimeMessage2& part) { return findEnclo
 
 // Places. A part that is in no other has the index -1, and stays where it is.
 int indexInParent(const MimeMessage2& part);
+// Behind attached files that stand in front. The number of parts: there is nothing else.
+int firstUnattached(const MimeMessage2& enclosure);
 MimeMessage2::Part detachFromParent(MimeMessage2& part);
 std::vector<MimeMessage2::Part> detachParts(MimeMessage2& enclosure);  // all of them, in order
 // What calls itself an attachment in an enclosure, in order; among the images of a text, too.
@@ -56,6 +58,7 @@ int getAlternativeIndex(MimeMessage2& root, TextView mediaType);             // 
 MimeMessage2* findAlternative(MimeMessage2& root, TextView mediaType);       // the first of that type
 MimeMessage2* getHtmlBodyPart(MimeMessage2& root);                           // that a new HTML text replaces
 bool hasTextBody(MimeMessage2& root, TextView mediaType);                    // where a reader looks first
+bool hasFilesAlone(MimeMessage2& root);                                      // and no text
 MimeMessage2& getLeaf(MimeMessage2& part);                                   // the first part that is no enclosure
 MimeMessage2* findBodyPart(MimeMessage2& part);                              // the first text; none for a file
 bool getBodyData(MimeMessage2& part, DataBuffer& out);                       // what is in it; appends

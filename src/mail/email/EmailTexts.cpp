@@ -75,11 +75,12 @@ private:
     std::unordered_set<std::string_view> m_types;
 };
 
-// Where a reader looks first: the alternatives, or one part.
-MimeMessage2& firstAlternativeOrLeaf(MimeMessage2& root) {
+// Where a reader looks first: the alternatives, or one part. None in an enclosure of files alone.
+MimeMessage2* firstAlternativeOrLeaf(MimeMessage2& root) {
     MimeMessage2* at = &root;
-    while (at->isMultipart() && !isEnclosure(*at, Enclosure::alternative) && at->getNumParts() > 0) at = at->getPart(0);
-    return *at;
+    while (at && at->isMultipart() && !isEnclosure(*at, Enclosure::alternative) && at->getNumParts() > 0)
+        at = at->getPart(firstUnattached(*at));
+    return at;
 }
 
 bool appendBody(MimeMessage2* part, StringBuffer& out) {
@@ -114,15 +115,17 @@ MimeMessage2* findAlternative(MimeMessage2& root, TextView mediaType) {
 }
 
 MimeMessage2* getHtmlBodyPart(MimeMessage2& root) {
-    MimeMessage2& at = firstAlternativeOrLeaf(root);
-    if (isEnclosure(at, Enclosure::alternative)) return findAlternative(at, "text/html");
-    return at.getContentType().equals("text/html") ? &at : nullptr;
+    MimeMessage2* at = firstAlternativeOrLeaf(root);
+    if (at && isEnclosure(*at, Enclosure::alternative)) return findAlternative(*at, "text/html");
+    return at && at->getContentType().equals("text/html") ? at : nullptr;
 }
 
+bool hasFilesAlone(MimeMessage2& root) { return !firstAlternativeOrLeaf(root); }
+
 bool hasTextBody(MimeMessage2& root, TextView mediaType) {
-    MimeMessage2& at = firstAlternativeOrLeaf(root);
-    if (isEnclosure(at, Enclosure::alternative)) return getAlternativeIndex(at, mediaType) >= 0;
-    return at.getContentType().equalsNoCase(mediaType);
+    MimeMessage2* at = firstAlternativeOrLeaf(root);
+    if (at && isEnclosure(*at, Enclosure::alternative)) return getAlternativeIndex(*at, mediaType) >= 0;
+    return at && at->getContentType().equalsNoCase(mediaType);
 }
 
 MimeMessage2& getLeaf(MimeMessage2& part) {
