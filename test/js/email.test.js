@@ -85,10 +85,14 @@ test('recipients', () => {
   // Bounces go to the sender, whoever that is now, or to whom the program has named.
   email.From = 'ann@example.org';
   email.From = 'Bob <bob@example.org>';
-  const stored = emailOf(email.GetMime());
   assert.equal(email.BounceAddress, 'bob@example.org');
-  stored.FromAddress = 'carl@example.org';
-  assert.equal(stored.BounceAddress, 'carl@example.org');
+  const ofXml = new Email();
+  assert.ok(ofXml.LoadXmlString(email.GetXml()));
+  for (const stored of [emailOf(email.GetMime()), ofXml]) {
+    assert.equal(stored.BounceAddress, 'bob@example.org');
+    stored.FromAddress = 'carl@example.org';
+    assert.equal(stored.BounceAddress, 'carl@example.org');
+  }
   for (const name of ['BounceAddress', 'Sender']) {
     email[name] = email.FromAddress;
     email.From = 'dora@example.org';

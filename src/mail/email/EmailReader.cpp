@@ -78,16 +78,25 @@ private:
         giveEmptyText(m_mail.root(), m_log);
     }
 
+    // Of a mail that this program has stored: as XML, with angle brackets
+    void readBounceAddress() {
+        constexpr char field[] = "QVX-Bounce-Address";
+        StringBuffer bounce;
+        if (!m_mail.getHeaderField(field, bounce)) return;
+        if (bounce.beginsWith("<")) {
+            for (char bracket : {'<', '>'}) bounce.removeCharOccurrences(bracket);
+            m_mail.root().setHeaderField(field, bounce, m_log);
+        }
+        if (bounce.equals(m_mail.m_from.address)) m_mail.m_bounceOfFrom = bounce;
+    }
+
     void readSenderAndRecipients() {
         const MimeMessage2& root = m_mail.root();
         StringBuffer from, date;
         root.header().getMimeFieldUtf8("From", from);
         if (!from.isEmpty() && m_mail.m_from.loadSingleEmailAddr(from, 0, m_log))
             m_mail.m_from.displayName.qbDecodeToUtf8();
-        // A mail that this program has stored
-        StringBuffer bounce;
-        if (m_mail.getHeaderField("QVX-Bounce-Address", bounce) && bounce.equals(m_mail.m_from.address))
-            m_mail.m_bounceOfFrom = bounce;
+        readBounceAddress();
         constexpr const char* names[] = {"To", "Cc", "Bcc"};
         for (Kind kind : {to, cc, bcc}) root.getHeaderAddresses(names[kind - 1], m_mail.m_recipients[kind - 1], m_log);
         root.header().getMimeFieldUtf8("Date", date);
