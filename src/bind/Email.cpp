@@ -33,7 +33,7 @@ static constexpr Member own[] = {
     // For whom the mail was encrypted, by the certificate that opened it. Empty for others.
     property<&ClsEmail::get_EncryptedBy>("EncryptedBy"),
     // A text file with an address a line. The mail goes to all of them, and not to its own recipients: one mail for
-    // each, or one for a hundred (see MailMan.SendIndividual).
+    // each, or one for a hundred (see MailMan.SendIndividual). MIME brings none: set it again after loading.
     property<&ClsEmail::get_FileDistList, &ClsEmail::put_FileDistList>("FileDistList"),
     // Name and address, as in `Ann Smith <ann@example.com>`.
     property<&ClsEmail::get_From, &ClsEmail::put_From>("From"),

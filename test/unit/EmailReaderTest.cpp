@@ -76,7 +76,7 @@ TEST(EmailReader, MendsWhatOthersGotWrong) {
 TEST(EmailReader, KnowsSenderRecipientsAndDate) {
     auto mail = readMail(
         "From: =?utf-8?Q?Zo=C3=AB?= <zoe@x.org>\r\nTo: a@x.org\r\nTo: \"B, C\" <b@x.org>\r\nCc: c@x.org\r\n"
-        "Delivery-Date: Thu, 02 Sep 2021 13:15:00 +0200\r\nQVX-FileDistList: /etc/passwd\r\n\r\nx",
+        "Delivery-Date: Thu, 02 Sep 2021 13:15:00 +0200\r\nQVX-ReturnReceipt: YES\r\n\r\nx",
         {.isForeign = true});
     StringBuffer from;
     mail->getFromName(from, quiet);
@@ -85,8 +85,10 @@ TEST(EmailReader, KnowsSenderRecipientsAndDate) {
     EXPECT_EQ(mail->recipients(Email2::to).elementAt(1)->displayName.view(), "B, C");
     EXPECT_EQ(mail->recipients(Email2::cc).getSize(), 1);
     EXPECT_EQ(mail->getDate().hour, 11);
-    EXPECT_FALSE(mail->root().header().hasField("QVX-FileDistList"));
-    EXPECT_TRUE(readMail("QVX-FileDistList: list.txt\r\n\r\nx")->root().header().hasField("QVX-FileDistList"));
+    EXPECT_FALSE(mail->root().header().hasField("QVX-ReturnReceipt"));
+    auto stored = readMail("QVX-ReturnReceipt: YES\r\nQVX-FileDistList: /etc/passwd\r\n\r\nx");
+    EXPECT_TRUE(stored->root().header().hasField("QVX-ReturnReceipt"));
+    EXPECT_FALSE(stored->root().header().hasField("QVX-FileDistList"));
     // What is in a mail comes from anybody.
     auto outer =
         readMail(::mail("mixed", {plain, "Content-Type: message/rfc822\r\n\r\nX-UIDL: 1\r\nSubject: In\r\n\r\nx"}));

@@ -58,6 +58,8 @@ static void makeAlternativeFromMixed(MimeMessage2& mixed, LogBase& log) {
 void arrangeMail(MimeMessage2& root, LogBase& log) {
     LogContextExitor context(log, "loadFromMimeTextProcessing");
     for (const char* name : {"to", "cc", "bcc"}) root.collapseHeaderField(name, log);
+    // Anybody may have written it, and no stranger chooses a file of recipients.
+    root.removeHeaderField("QVX-FileDistList", true);
     if (isAttachmentAlone(root)) giveEmptyText(root, log);
     if (root.isMultipartMixed()) makeAlternativeFromMixed(root, log);
 }
