@@ -19,7 +19,7 @@ Email2::Mail readMail(std::string_view mime, const Email2::Reading& how = {}) {
     return Email2::createFromMimeDb(bytes, how, quiet);
 }
 
-const std::string plain = leaf("text/plain", "Hi"), html = leaf("text/html", "<p>"),
+const std::string plain = leaf("text/plain", "Hi"), html = leaf("text/html", "<p>Hi"),
                   file = leaf("image/png; name=a.png\r\nContent-Disposition: attachment; filename=a.png", "PNG"),
                   uuencoded = "begin 644 a.txt\r\n#0V%T\r\n`\r\nend\r\n";
 
@@ -29,21 +29,27 @@ TEST(EmailReader, MendsWhatOthersGotWrong) {
     const std::string text = "Content-Type: text/plain\r\n\r\n", base64 = "Content-Transfer-Encoding: base64\r\n";
     const std::pair<std::string, std::string> cases[] = {
         // Two forms of one text beside each other
-        {::mail("mixed", {plain, html}), "multipart/alternative(text/plain=Hi, text/html=<p>)"},
+        {::mail("mixed", {plain, html}), "multipart/alternative(text/plain=Hi, text/html=<p>Hi)"},
         {::mail("mixed", {plain, html, file}),
-         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), image/png!a.png=PNG)"},
-        {::mail("mixed", {html, plain}), "multipart/mixed(text/html=<p>, text/plain=Hi)"},  // a footer
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>Hi), image/png!a.png=PNG)"},
+        {::mail("mixed", {plain, html, ::mail("alternative", {plain, html})}),
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>Hi), "
+         "multipart/alternative(text/plain=Hi, text/html=<p>Hi))"},
+        // Footers
+        {::mail("mixed", {html, plain}), "multipart/mixed(text/html=<p>Hi, text/plain=Hi)"},
+        {::mail("mixed", {plain, leaf("text/html", "<p>Bye")}), "multipart/mixed(text/plain=Hi, text/html=<p>Bye)"},
         {::mail("mixed", {::mail("alternative", {plain, html}), plain, html}),
-         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>), text/plain=Hi, text/html=<p>)"},
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>Hi), text/plain=Hi, text/html=<p>Hi)"},
         {::mail("mixed", {::mail("related", {html}), plain, html}),
-         "multipart/mixed(multipart/related(text/html=<p>), text/plain=Hi, text/html=<p>)"},
+         "multipart/mixed(multipart/related(text/html=<p>Hi), text/plain=Hi, text/html=<p>Hi)"},
         // Files
         {file, "multipart/mixed(text/plain, image/png!a.png=PNG)"},
         {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {file}), plain}),
-         "multipart/mixed(multipart/related(text/html=<p>, image/png!a.png=PNG, image/png!a.png=PNG), text/plain=Hi)"},
+         "multipart/mixed(multipart/related(text/html=<p>Hi, image/png!a.png=PNG, image/png!a.png=PNG), "
+         "text/plain=Hi)"},
         {::mail("mixed", {::mail("related", {html, file}), ::mail("related", {html, file})}),
-         "multipart/mixed(multipart/related(text/html=<p>, image/png!a.png=PNG), "
-         "multipart/related(text/html=<p>, image/png!a.png=PNG))"},
+         "multipart/mixed(multipart/related(text/html=<p>Hi, image/png!a.png=PNG), "
+         "multipart/related(text/html=<p>Hi, image/png!a.png=PNG))"},
         {::mail("mixed", {plain, ::mail("appledouble", {leaf("application/applefile"), file})}),
          "multipart/mixed(text/plain=Hi, image/png!a.png=PNG)"},
         {"Content-Type: text/html\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\n%PDF",

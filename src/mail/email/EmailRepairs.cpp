@@ -1,12 +1,15 @@
 #include "mail/email/EmailRepairs.h"
 
 #include <algorithm>
+#include <set>
 
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "mail/email/Email2.h"
 #include "text/EncodingConvert.h"
 #include "text/Uuencode.h"
+#include "xml/html/HtmlTextLayout.h"
 
 namespace quarvel {
 
@@ -38,13 +41,58 @@ static int findText(const MimeMessage2& mixed, TextView type) {
     return -1;
 }
 
-// Two forms of one text beside each other. A plain one behind the HTML is a footer, and so are both behind the texts of
-// a mail that has them in place.
+namespace {
+
+// Takes the next word off a text; empty at the end. Where scripts have no blanks, each sign is one.
+std::string_view takeWord(std::string_view& text) {
+    constexpr uint8_t firstOfThem = 0xE3;  // in UTF-8
+    const auto isInWord = [](char c) { return isAlnum(uint8_t(c)) || uint8_t(c) >= 0x80; };
+    text.remove_prefix(size_t(std::ranges::find_if(text, isInWord) - text.begin()));
+    size_t size = text.empty() ? 0 : 1;
+    while (size < text.size() && isInWord(text[size]) && uint8_t(text[size]) < firstOfThem) ++size;
+    const std::string_view word = text.substr(0, size);
+    text.remove_prefix(size);
+    return word;
+}
+
+// Each word with the one before it. Addresses of links are passed over: HTML has them in its tags.
+template <class Use>
+void forEachPair(std::string_view text, Use use) {
+    std::string_view before;
+    for (std::string_view word; !(word = takeWord(text)).empty();) {
+        if (text.starts_with("://"))
+            text.remove_prefix(std::min(text.size(), text.find_first_of(" \r\n")));
+        else
+            use(std::pair(std::exchange(before, word), word));
+    }
+}
+
+// Whether the HTML says most of what the plain text says. A footer has some of its words, in another order.
+bool isSameText(const MimeMessage2& plain, const MimeMessage2& html) {
+    constexpr size_t enough = 20000;
+    StringBuffer text(plain.getBodyDb().text().substr(0, enough)), page;
+    HtmlTextLayout{.rightMargin = 0, .suppressLinks = true}.toText(html.getBodyDb().text(), page);
+    text.toLowerCase();
+    page.toLowerCase();
+    std::set<std::pair<std::string_view, std::string_view>> missing;
+    forEachPair(text.view(), [&](auto pair) { missing.insert(pair); });
+    const size_t all = missing.size();
+    forEachPair(page.view(), [&](auto pair) { missing.erase(pair); });
+    return missing.size() <= all / 2;
+}
+
+}  // namespace
+
+// Two forms of one text beside each other, which readers would show twice. A footer is none: alone it would hide the
+// text. Nor are both behind the texts of a mail that has them in place.
 static void makeAlternativeFromMixed(MimeMessage2& mixed, LogBase& log) {
     const int plain = findText(mixed, "text/plain"), html = findText(mixed, "text/html");
-    if (plain < 0 || html < plain || findEnclosure(mixed, Enclosure::alternative)) return;
-    for (int i = 0; i < plain; ++i)
-        if (isEnclosure(*mixed.getPart(i), Enclosure::related)) return;
+    if (plain < 0 || html < plain) return;
+    for (int i = 0; i < html; ++i)
+        if (isEnclosure(*mixed.getPart(i), Enclosure::related) ||
+            findEnclosure(*mixed.getPart(i), Enclosure::alternative))
+            return;
+    if (!isSameText(*mixed.getPart(plain), *mixed.getPart(html))) return;
     if (mixed.getNumParts() == 2) return mixed.setContentType("multipart/alternative", true, log);
     LogContextExitor context(log, "makeAlternativeFromMixed");
     auto texts = MimeMessage2::createNewObject();
