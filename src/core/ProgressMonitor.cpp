@@ -56,6 +56,7 @@ bool ProgressMonitor::reportRise(uint32_t before, uint32_t after) {
 }
 
 bool ProgressMonitor::consumeProgress(int64_t amount, LogBase&) {
+    m_silentMs = 0;
     if (!accountingSuspended && m_total > 0) {
         uint32_t before = percentOf(m_consumed);
         m_consumed += std::clamp<int64_t>(amount, 0, m_total - m_consumed);
@@ -79,6 +80,7 @@ bool ProgressMonitor::consumeProgressForced(int64_t amount, LogBase& log) {
 }
 
 void ProgressMonitor::consumeProgressNoAbort(int64_t amount, LogBase& log) {
+    m_silentMs = 0;
     if (accountingSuspended || amount < 0) return;
     bool suspended = std::exchange(heartbeatSuspended, true);
     consumeProgress(amount, log);
@@ -106,12 +108,14 @@ bool ProgressMonitor::isAborted(LogBase& log) {
 }
 
 void ProgressMonitor::clearAbort() {
-    m_nobody.abortRequested = false;
+    m_nobody.abortRequested = m_endsWhenSilent = false;
     m_aborted = false;
 }
 
-bool ProgressMonitor::abortCheck(LogBase& log) {
+bool ProgressMonitor::abortCheck(LogBase& log, uint32_t waitedMs) {
     if (isAborted(log)) return true;
+    m_silentMs += waitedMs;
+    if (endedInSilence()) return m_aborted = true;
     if (m_listener->abortRequested || m_nobody.abortRequested) return m_aborted = true;
     if (m_heartbeatMs == 0) return false;
     uint32_t now = clock();

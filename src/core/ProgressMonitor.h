@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "core/ProgressEvent.h"
@@ -31,12 +32,16 @@ public:
     int64_t getConsumed() const { return m_consumed; }
     int64_t getRemaining() const { return m_total - m_consumed; }
 
-    // True: stop. An engine asks in every loop.
-    bool abortCheck(LogBase& log);
+    // True: stop. An engine asks in every loop. Who waits for a peer tells how long it has since it last asked.
+    bool abortCheck(LogBase& log, uint32_t waitedMs = 0);
     // True when an abort was seen or is wished; asks nobody.
     bool isAborted(LogBase& log);
     // Asks from any thread to stop: for an object that keeps its monitor between calls.
     void requestAbort() { m_nobody.abortRequested = true; }
+    // The same, but who still hears from his peer may finish.
+    void requestAbortWhenSilent() { m_endsWhenSilent = true; }
+    bool endedInSilence() const { return m_endsWhenSilent && m_silentMs >= longestSilenceMs; }
+    bool endsWhenSilent() const { return m_endsWhenSilent; }
     // Forgets that, and an abort that was seen. A listener's own wish to stop stays.
     void clearAbort();
 
@@ -53,6 +58,8 @@ public:
     static uint32_t (*clock)();
 
 private:
+    static constexpr uint32_t longestSilenceMs = 2000;
+
     uint32_t percentOf(int64_t consumed) const;
     bool reportRise(uint32_t before, uint32_t after);
 
@@ -66,6 +73,8 @@ private:
     uint32_t m_lastEventTick;
     uint32_t m_lastHeartbeatTick = 0;
     bool m_aborted = false;
+    std::atomic<bool> m_endsWhenSilent{false};
+    uint32_t m_silentMs = 0;  // waited for the peer since something last came or went
 };
 
 }  // namespace quarvel

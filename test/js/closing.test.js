@@ -51,4 +51,10 @@ test('a task that closes a connection lets those before it finish', async (t) =>
     assert.ok((await closing).GetResultBool());
     assert.equal(isOpen(object), false);
   }
+  // Mails that tasks are sending go out whoever closes.
+  const mailMan = Object.assign(new MailMan(), { SmtpHost: Hostname, SmtpPort: Port }), heard = server.told().length;
+  const connecting = run(mailMan.SmtpConnectAsync());
+  await server.said(heard + 1);
+  assert.ok(mailMan.CloseSmtpConnection());
+  assert.deepEqual([(await connecting).GetResultBool(), mailMan.IsSmtpConnected], [true, false]);
 });

@@ -139,11 +139,10 @@ bool ClsMailMan::SmtpSendRawCommand(const XString& text, const XString& charset,
 }
 
 bool ClsMailMan::CloseSmtpConnection(ProgressEvent* progress) {
-    const TurnLine::Closing closing(m_smtpTurn);
+    const TurnLine::Closing closing(m_smtpTurn, &ProgressMonitor::requestAbortWhenSilent);
     SmtpCall call(*this, "CloseSmtpConnection", progress);
     if (call.hasTurn()) {
-        if (closing.hasStopped()) call.session.connection().sockCloseNoLog(Socket2::Closing::abortive, 1);
-        if (call.session.isConnected()) call.session.sendQuit(call.io, call.log());
+        call.session.quit(call.io, call.log());
         call.session.closeSmtpSocket();
     }
     return call.finish(true);

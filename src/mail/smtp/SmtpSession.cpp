@@ -46,12 +46,9 @@ void logProviderHints(int code, const StringBuffer& lastLine, LogBase& log) {
 
 SmtpConnImpl::SmtpConnImpl(Ref<Socket2> connection) : m_connection(std::move(connection)), m_talk(m_connection, this) {}
 
-// The collector of garbage waits for no answer.
 SmtpConnImpl::~SmtpConnImpl() {
-    if (!isConnected()) return;
     LogNull quiet;
-    m_talk.setTimeoutMs(pollOnce);
-    if (m_talk.send("QUIT", SocketParams(), quiet)) m_connection->sockCloseNoLog(Socket2::Closing::quick, pollOnce);
+    quit(SocketParams(), quiet);
 }
 
 bool SmtpConnImpl::isConnected() const {
@@ -395,12 +392,10 @@ bool SmtpConnImpl::smtpRset(const SocketParams& io, LogBase& log) {
     return success;
 }
 
-bool SmtpConnImpl::sendQuit(const SocketParams& io, LogBase& log) {
-    const State before = state.snapshot();
-    SmtpReply reply;
-    const bool success = ask("QUIT", reply, io, log) && reply.isPositive();
-    state.change([&](State& state) { state.failReason = before.failReason; });
-    return success;
+void SmtpConnImpl::quit(const SocketParams& io, LogBase& log) {
+    if (!isConnected()) return;
+    m_talk.setTimeoutMs(pollOnce);
+    if (m_talk.send("QUIT", io, log)) m_connection->sockCloseNoLog(Socket2::Closing::quick, pollOnce);
 }
 
 bool SmtpConnImpl::smtpRawCommand(TextView command, TextView shown, SmtpReply& reply, const SocketParams& io,

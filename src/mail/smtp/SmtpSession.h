@@ -66,10 +66,11 @@ public:
 
     [[nodiscard]] bool smtpNoop(const SocketParams& io, LogBase& log);
     [[nodiscard]] bool smtpRset(const SocketParams& io, LogBase& log);
-    bool sendQuit(const SocketParams& io, LogBase& log);
     // What the application wrote, whatever is in it; the logs get what is shown. True when a reply came.
     [[nodiscard]] bool smtpRawCommand(TextView command, TextView shown, SmtpReply& reply, const SocketParams& io,
                                       LogBase& log);
+    // Takes leave of the server. Nobody needs its answer.
+    void quit(const SocketParams& io, LogBase& log);
     void closeSmtpSocket();
 
     // Sends one mail, or asks for recipients. Who gets it and who doesn't stands in the record.

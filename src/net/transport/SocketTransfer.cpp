@@ -85,7 +85,7 @@ bool QuarvelSocket::waitFor(const Handle& socket, Direction direction, uint32_t 
             io.found.timedOut = true;
             return false;
         }
-        if (io.queryAbort(log)) {
+        if (io.queryAbort(log, step)) {
             io.found.aborted = true;
             return false;
         }

@@ -30,6 +30,7 @@ Turn::~Turn() {
     std::lock_guard lock(m_line->m_lock);
     if (--m_line->m_depth) return;
     m_line->m_owner = {};
+    if (m_line->m_monitor && m_line->m_monitor->endedInSilence()) m_line->endThoseBehind();
     m_line->m_monitor = nullptr;
     if (m_line->m_waiting.empty()) return;
     TurnLine::Place& next = *m_line->m_waiting.front();
@@ -39,7 +40,7 @@ Turn::~Turn() {
     next.called.notify_one();
 }
 
-TurnLine::Closing::Closing(TurnLine& line) : m_line(line) {
+TurnLine::Closing::Closing(TurnLine& line, Stop stopOne) : m_line(line), m_stop(stopOne) {
     if (MethodOutcome::isTask()) return;
     std::lock_guard lock(line.m_lock);
     if (line.m_owner == m_who) return;
@@ -55,7 +56,13 @@ TurnLine::Closing::~Closing() {
 
 void TurnLine::Closing::stop(ProgressMonitor* monitor) {
     m_hasStopped = true;
-    if (monitor) monitor->requestAbort();
+    if (monitor) (monitor->*m_stop)();
+}
+
+// They would wait for the same peer.
+void TurnLine::endThoseBehind() {
+    for (Place* place : m_waiting)
+        if (place->monitor && place->monitor->endsWhenSilent()) place->monitor->requestAbort();
 }
 
 bool TurnLine::await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log) {

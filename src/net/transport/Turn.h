@@ -23,10 +23,12 @@ public:
     }
 
     // For who closes what the turn is for, made before he stands in line: stops all others who have the turn, or come
-    // before him, as an abort does. A task waits for them instead: what was to be done before gets done.
+    // before him, as an abort does; with requestAbortWhenSilent, who still hears from the peer finishes first. A task
+    // waits for them instead: what was to be done before gets done.
     class Closing {
     public:
-        explicit Closing(TurnLine& line);
+        using Stop = void (ProgressMonitor::*)();
+        explicit Closing(TurnLine& line, Stop stopOne = &ProgressMonitor::requestAbort);
         ~Closing();
         Closing(const Closing&) = delete;
         Closing& operator=(const Closing&) = delete;
@@ -38,6 +40,7 @@ public:
         void stop(ProgressMonitor* monitor);
 
         TurnLine& m_line;
+        const Stop m_stop;
         const std::thread::id m_who = std::this_thread::get_id();
         bool m_hasStopped = false;
     };
@@ -49,6 +52,7 @@ private:
         ProgressMonitor* monitor;
         std::condition_variable called;
     };
+    void endThoseBehind();
     bool await(std::unique_lock<std::mutex>& lock, uint32_t timeoutMs, const SocketParams& io, LogBase& log);
 
     mutable std::mutex m_lock;             // of the rest, held for no wait
