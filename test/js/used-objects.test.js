@@ -109,11 +109,13 @@ test('mails and signatures keep the wish of the program, and nothing of the last
   email.SetFromMimeText('From: a@x.example\r\nTo: b@x.example\r\n\r\nsecret');
   assert.deepEqual([email.SendEncrypted, email.SendSigned, new MailMan().RenderToMime(email)], [true, true, null]);
 
-  mime.SetBodyFromPlainText('tea');
-  assert.ok(mime.ConvertToSignedPk(cert, key), mime.LastErrorText);
-  assert.ok(mime.NumSignerCerts);
-  mime.NewMultipartMixed();
-  assert.deepEqual([mime.NumSignerCerts, mime.GetSignerCert(0)], [0, null]);
+  for (const renew of [() => mime.NewMultipartMixed(), () => mime.LoadXml(new Mime().GetXml())]) {
+    mime.SetBodyFromPlainText('tea');
+    assert.ok(mime.ConvertToSignedPk(cert, key), mime.LastErrorText);
+    assert.ok(mime.NumSignerCerts);
+    renew();
+    assert.deepEqual([mime.NumSignerCerts, mime.GetSignerCert(0)], [0, null]);
+  }
 
   signer.SetPrivateKey(key);
   signer.SigLocation = 'r';

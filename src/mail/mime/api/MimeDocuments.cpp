@@ -94,6 +94,8 @@ bool ClsMime::loadXmlText(TextView xml, LogBase& log) {
     if (!loaded || part->getLevel() + loaded->getHeight() > MimeMessage2::maxDepth)
         return fail(log, "Failed to create MIME from XML");
     part->takeContentsOf(*loaded, log);
+    m_results = {};
+    m_resultsFromUnwrap = false;
     return true;
 }
 
