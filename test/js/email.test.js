@@ -455,9 +455,10 @@ test('answers', () => {
   // What the stranger wants of his reader, and what mail systems wrote, is not for the next one.
   const noted = emailOf('Delivered-To: bob@example.org', 'List-Unsubscribe: <https://example.org/bob>', 'Resent-To: zoe@example.org',
     ...['Disposition-Notification-To', 'Return-Receipt-To', 'Errors-To', 'Sender'].map((name) => `${name}: eve@example.org`),
+    'Auto-Submitted: auto-replied', 'Precedence: bulk', 'ARC-Seal: i=1', 'Authentication-Results: x; none',
     'In-Reply-To: <1@x>', 'References: <0@x> <1@x>', 'Message-ID: <2@x>', 'Subject: s', '', 'x');
   for (const answer of [noted.CreateReply(), noted.CreateForward()])
-    assert.doesNotMatch(answer.Header, /^(Delivered|List|Resent|Disposition|Return|Errors|Sender)/m);
+    assert.doesNotMatch(answer.Header, /^(Delivered|List|Resent|Disposition|Return|Errors|Sender|Auto|Precedence|ARC|Authentication)/m);
   const answer = noted.CreateReply();
   assert.deepEqual(['In-Reply-To', 'References'].map((name) => answer.GetHeaderField(name)), ['<2@x>', '<0@x> <1@x> <2@x>']);
 });

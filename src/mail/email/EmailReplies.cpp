@@ -105,10 +105,11 @@ void Email2::referToOriginal(LogBase& log) {
 
 void Email2::becomeAnswer(bool toSender, LogBase& log) {
     // What others wrote about the way that the mail took, what they want from who gets it, and what programs keep in it
-    for (const char* field : {"Received", "Delivered-To", "Sender", "Errors-To", "Disposition-Notification-To",
-                              "Disposition-Notification-Options", "Return-Receipt-To"})
+    for (const char* field : {"Authentication-Results", "Auto-Submitted", "Delivered-To", "Disposition-Notification-To",
+                              "Disposition-Notification-Options", "DomainKey-Signature", "Errors-To",
+                              "Mail-Followup-To", "Precedence", "Received", "Return-Receipt-To", "Sender"})
         removeHeaderField(field);
-    for (const char* prefix : {"dkim-", "list-", "resent-", "qvx-", "qvz-", "x-"})
+    for (const char* prefix : {"arc-", "dkim-", "list-", "resent-", "qvx-", "qvz-", "x-"})
         root().removeFieldsWithPrefix(prefix);
     if (toSender) referToOriginal(log);
     if (!findAlternative(root(), "text/plain") && !findAlternative(root(), "text/html")) {
