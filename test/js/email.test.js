@@ -106,6 +106,8 @@ test('names and subjects in any charset, of any length', () => {
   for (const [subject, charset] of [['\u20AC 5', 'windows-1252'], ['\u00FC', 'iso-8859-1'], ['\u03A9', 'utf-8']]) {
     const received = emailOf(`Subject: =?utf-8?B?${Buffer.from(subject).toString('base64')}?=`, 'Content-Type: text/plain; charset=iso-8859-1', '', '\u00FC');
     assert.match(received.GetMime(), new RegExp(`^Subject: =\\?${charset}\\?`, 'm'));
+    const page = emailOf('MIME-Version: 1.0', ...multipart('alternative', 'a', part('text/plain; charset=iso-8859-1', '\u00FC'), part('text/html; charset=utf-8', subject)));
+    assert.match(page.GetMimeBinary().toString('latin1'), new RegExp(`text/html; charset=${charset}`));
   }
   const names = ['\u00E9'.repeat(165), 'Ann, "the one" '.repeat(70).trim(), '\u674E'.repeat(400)];
   names.forEach((name, i) => email.AddTo(name, `${i}@example.org`));

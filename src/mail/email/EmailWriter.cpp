@@ -6,6 +6,7 @@
 #include "core/LogBase.h"
 #include "core/Unicode.h"
 #include "header/Boundary.h"
+#include "header/HeaderCodePage.h"
 #include "mail/email/Email2.h"
 #include "text/ContentCoding.h"
 #include "xml/api/Xml.h"
@@ -80,7 +81,7 @@ private:
         const bool isAscii = is7bit(text);
         // Nobody could tell what it is, so that it is still as it came.
         if (!isAscii && !isValidUtf8Text(text)) return settleFile(part);
-        if (m_charset.getCodePage() != 0) part.setCharset(m_charset, m_log);
+        if (m_charset.getCodePage() != 0) part.setCharset(isAscii ? m_charset : charsetFor(text), m_log);
         const int chosen = part.getCodePage();
         if (!isAscii && (chosen == 0 || chosen == codepage::ascii)) part.setCharsetName("utf-8", m_log);
         if (isEncodedAlready(part) && !MimeMessage2::isWide(part.getCodePage())) return;
@@ -91,6 +92,15 @@ private:
             part.setTransferEncoding(isReadable(codePage) ? "quoted-printable" : "base64", m_log);
         else if (MimeMessage2::hasLongLine(text) || part.getTransferEncoding().equalsNoCase("binary"))
             part.setTransferEncoding("quoted-printable", m_log);
+    }
+
+    // That of the mail, or one that has the characters which it lacks
+    _qvCharset charsetFor(std::string_view text) const {
+        const int codePage = codePageOfWords(m_charset.getCodePage(), text);
+        if (codePage == m_charset.getCodePage()) return m_charset;
+        _qvCharset fit;
+        fit.setByCodePage(codePage);
+        return fit;
     }
 
     // In quoted-printable, among letters that stay as they are
