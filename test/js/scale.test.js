@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Cert, Compression, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { Cert, Compression, Email, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -71,6 +71,10 @@ const cases = {
       }
       assert.equal(object.Size, 0);
     }
+  },
+  'a mail of many text files': () => {
+    const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
+    assert.ok(new Email().SetFromMimeText(`Content-Type: multipart/mixed; boundary=x\r\n\r\n${file.repeat(8 * count)}--x--\r\n`));
   },
   'message ids in any order': () => {
     const set = new MessageSet(), known = new Set();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <unordered_set>
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
@@ -251,9 +252,9 @@ public:
     void settleFiles() {
         if (m_maybeFiles.empty()) return;
         LogNull quiet;
-        const auto files = collectAttachments(m_mail.root(), quiet);
-        for (MimeMessage2* part : m_maybeFiles)
-            part->settleSentBytes(std::ranges::find(files, part) != files.end(), m_log);
+        const auto found = collectAttachments(m_mail.root(), quiet);
+        const std::unordered_set<const MimeMessage2*> files(found.begin(), found.end());
+        for (MimeMessage2* part : m_maybeFiles) part->settleSentBytes(files.contains(part), m_log);
     }
 
     void attachFiles() {
