@@ -106,6 +106,10 @@ TEST_F(EmailEditing, TakesAlternativesAway) {
     addImage();
     mail->removeAlternative(html, quiet);
     EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi, text/calendar=BEGIN:VCALENDAR)");
+    // With the files in it
+    load(::mail("alternative", {leaf(text, "Hi"), ::mail("mixed", {leaf(html, "<p>"), leaf("application/pdf")})}));
+    mail->removeAlternative(html, quiet);
+    EXPECT_EQ(shape(mail->root()), "multipart/mixed(multipart/alternative(text/plain=Hi), application/pdf=x)");
 }
 
 TEST_F(EmailEditing, FilesKeepTheirBytes) {

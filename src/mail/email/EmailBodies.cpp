@@ -153,20 +153,28 @@ bool Email2::addAlternativePart(Part part, TextView mediaType, LogBase& log) {
     return true;
 }
 
+// The text may stand with its images, and many mails don't say of what type that enclosure is.
+static bool isTextOfType(const MimeMessage2& part, TextView mediaType) {
+    const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
+    return part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
+           (text && text->getContentType().equalsNoCase(mediaType));
+}
+
 void Email2::removeAlternative(TextView mediaType, LogBase& log) {
     LogContextExitor context(log, "removeAlternative");
     MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
     if (!enclosure) return verbose(log, "No alternative enclosure found.");
     for (int i = 0; i < enclosure->getNumParts(); ++i) {
         const MimeMessage2& part = *enclosure->getPart(i);
-        // The text may stand with its images, and many mails don't say of what type that enclosure is.
-        const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
-        if (part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
-            (text && text->getContentType().equalsNoCase(mediaType))) {
-            const Part removed = enclosure->detachPart(i);
-            for (Part& attachment : detachAttachments(*removed)) addAttachmentPart(std::move(attachment), log);
-            return;
-        }
+        // Some mail programs have the files there, too.
+        const bool isMixed = isEnclosure(part, Enclosure::mixed) && part.getNumParts() > 0;
+        if (!isTextOfType(isMixed ? *part.getPart(0) : part, mediaType)) continue;
+        const Part removed = enclosure->detachPart(i);
+        for (Part& attachment : detachAttachments(*removed)) addAttachmentPart(std::move(attachment), log);
+        if (isMixed)
+            for (Part& file : detachParts(*removed))
+                if (!isTextOfType(*file, mediaType)) addAttachmentPart(std::move(file), log);
+        return;
     }
 }
 
