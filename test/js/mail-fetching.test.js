@@ -199,6 +199,7 @@ const startMoody = (t) => serve(t, () => {
         if (command === 'DELE') marked.add(mails[number - 1]);
         if (command === 'QUIT') tell([...marked].join());
         if (command === 'RETR' && isFirst && number === '2') return socket.end('+OK\r\nSubject: ha');
+        if (command === 'NOOP' && isFirst) return socket.end('-ERR Shutting down\r\n');
         socket.write({ STAT: `+OK ${mails.length} 9\r\n`, LIST: list(() => 20), UIDL: list((mail) => mail),
           RETR: `+OK\r\nSubject: ${mails[number - 1]}\r\n\r\n.\r\n` }[command] ?? '+OK\r\n');
       }
@@ -211,6 +212,13 @@ test('a lost connection costs no mail, and deletes no other', async (t) => {
   const mailMan = Object.assign(new MailMan(), { MailHost: '127.0.0.1', MailPort: server.port, PopUsername: 'u', PopPassword: 'p', ReadTimeout: 20 });
   assert.deepEqual(subjects(ok(mailMan, mailMan.TransferMail())), ['a', 'b', 'c']);
   assert.deepEqual(await server.said(1), ['a,b,c']);
+});
+
+test('what a server says when it ends the session is no answer', async (t) => {
+  const server = await startMoody(t);
+  const mailMan = Object.assign(new MailMan(), { MailHost: '127.0.0.1', MailPort: server.port, PopUsername: 'u', PopPassword: 'p' });
+  ok(mailMan, mailMan.Pop3BeginSession());
+  ok(mailMan, mailMan.Pop3Noop());
 });
 
 test('tasks fetch, and others may ask for settings meanwhile', async (t) => {

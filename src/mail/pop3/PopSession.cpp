@@ -80,6 +80,19 @@ bool Pop3::ask(TextView line, TextView shown, const char* note, const SocketPara
     return send(line, shown, note, io, log) && receiveReply(io, log) && endReply(io, log);
 }
 
+bool Pop3::begin(TextView line, const SocketParams& io, LogBase& log) {
+    constexpr uint32_t waitMs = 200;
+    const auto isAnswered = [&] { return send(line, line, nullptr, io, log) && receiveReply(io, log); };
+    const bool isFirst = std::exchange(m_isReused, false);
+    if (isAnswered()) return true;
+    // Numbers of messages hold for one session: commands with one are not repeated.
+    if (!isFirst || line.view().find(' ') != std::string_view::npos) return false;
+    // A server may end an idle session just when a command comes. Its last word, if there is one, is no answer.
+    const bool hasEnded =
+        m_reply.isEmpty() ? io.found.closed : m_reply.beginsWith("-ERR") && hasServerEnded(io, waitMs);
+    return hasEnded && ensureTransactionState(io, log) && isAnswered();
+}
+
 bool Pop3::endReply(const SocketParams& io, LogBase& log) {
     return countProgress(io, log) || fail(log, "POP3 command aborted by application");
 }
@@ -245,11 +258,11 @@ bool Pop3::stls(const SocketParams& io, LogBase& log) {
 }
 
 // Idle servers close, some with a last word. That would pass for the next reply.
-bool Pop3::hasServerEnded(const SocketParams& io) {
+bool Pop3::hasServerEnded(const SocketParams& io, uint32_t waitMs) {
     SocketParams look(io.monitor());
     look.logTimeouts = false;
     LogNull quiet;
-    return m_talk.awaitLine(pollOnce, look, quiet) || !look.hasOnlyTimedOut();
+    return m_talk.awaitLine(waitMs, look, quiet) || !look.hasOnlyTimedOut();
 }
 
 bool Pop3::isTlsFit() const {
@@ -271,7 +284,7 @@ bool Pop3::ensureTransactionState(const SocketParams& io, LogBase& log) {
     settings.username.trim2();
     const bool isSame = m_host.equalsNoCase(settings.host) && m_username.equalsIgnoreCaseX(settings.username);
     const bool isThere = isInTransactionState() && !hasServerEnded(io);
-    if (isThere && isSame && isTlsFit()) return true;
+    if (isThere && isSame && isTlsFit()) return m_isReused = true;
     std::map<int, std::string> marked;
     if (isSame) marked = m_mailbox.marked;
     if (isThere && !m_mailbox.marked.empty() && quit(io, log)) marked.clear();

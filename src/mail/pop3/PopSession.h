@@ -89,13 +89,11 @@ private:
 
     // A command and the first line of its reply, which m_reply has then. True for "+OK", and for "+ ", which asks for
     // more.
-    bool ask(TextView line, const SocketParams& io, LogBase& log) { return ask(line, line, nullptr, io, log); }
+    bool ask(TextView line, const SocketParams& io, LogBase& log) { return begin(line, io, log) && endReply(io, log); }
     // Of a secret, the logs get what is shown, and the file of all traffic the note.
     bool ask(TextView line, TextView shown, const char* note, const SocketParams& io, LogBase& log);
     // The same, when the reply goes on in more lines. Those who read them say when it has ended.
-    bool begin(TextView line, const SocketParams& io, LogBase& log) {
-        return send(line, line, nullptr, io, log) && receiveReply(io, log);
-    }
+    bool begin(TextView line, const SocketParams& io, LogBase& log);
     bool endReply(const SocketParams& io, LogBase& log);
     bool send(TextView line, TextView shown, const char* note, const SocketParams& io, LogBase& log);
     bool receiveReply(const SocketParams& io, LogBase& log);
@@ -109,7 +107,7 @@ private:
     void takeSize(const StringBuffer& line);
 
     bool stls(const SocketParams& io, LogBase& log);
-    bool hasServerEnded(const SocketParams& io);
+    bool hasServerEnded(const SocketParams& io, uint32_t waitMs = pollOnce);
     bool openSession(const SocketParams& io, LogBase& log);
     void markAgain(const std::map<int, std::string>& marked, const SocketParams& io, LogBase& log);
     bool loginUserPass(const SocketParams& io, LogBase& log);
@@ -129,6 +127,7 @@ private:
     std::atomic<int> m_sessionId{0};
     const char* m_fileNote = nullptr;  // stands for what is said next
     bool m_hearsList = false;
+    bool m_isReused = false;  // no command was sent yet since the session was found to be there
 };
 
 }  // namespace quarvel
