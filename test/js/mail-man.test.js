@@ -99,6 +99,10 @@ test('a task sends the mail as it was at the call', async (t) => {
   assert.deepEqual(mails.map((mail) => mail.to), names.map((name) => [`${name}@example.com`]));
   mails.forEach((mail, i) => assert.match(mail.text, new RegExp(`^Subject: ${names[i]}$[^]*Dear ${names[i]}`, 'm')));
   assert.ok(mails.some((mail) => mail.text.includes(email.GetHeaderField('Message-ID'))));
+  const answered = letter(), sending = mailMan.SendEmailAsync(answered);
+  answered.SetFromMimeText('Message-ID: <question@example.com>\r\n\r\nWhen?');
+  assert.ok((await run(sending)).TaskSuccess);
+  assert.equal(answered.GetHeaderField('Message-ID'), '<question@example.com>');
   const bad = names.map(() => new StringArray());
   mailMan.SmtpPort = (await startScript(t, [{ RCPT: '550 who?' }])).port;
   await Promise.all(names.map((name, i) => {

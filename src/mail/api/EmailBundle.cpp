@@ -85,14 +85,14 @@ Ref<ClsEmailBundle> ClsEmailBundle::asSent() {
     return copy ? copy : Ref(this);
 }
 
-void ClsEmailBundle::showMessageId(int index, LogBase& log) {
+void ClsEmailBundle::showMessageId(int index, TextView before, LogBase& log) {
     const Ref<ClsEmail> sent = m_original ? getEmailReference(index, log) : nullptr;
     StringBuffer id;
     if (!sent || !sent->getHeaderField("Message-ID", id)) return;
     CritSecExitor lock(*m_original);
     Entry& own = *m_entries[size_t(index)]->original;
     if (own.email)
-        own.email->setHeaderFieldUtf8("Message-ID", id, log);
+        own.email->renewMessageId(before, id, log);
     else if (!own.isRemoved)
         m_original->setEmail(own, sent);
 }

@@ -21,7 +21,7 @@ public:
     // What is sent or deleted: the bundle itself, or for a task a copy that was made with the task.
     Ref<ClsEmailBundle> asSent();
     // After one of a copy was sent: the program's own mail has its new Message-ID, too.
-    void showMessageId(int index, LogBase& log);
+    void showMessageId(int index, TextView before, LogBase& log);
     Ref<ClsEmail> getEmailReference(int index, LogBase& log);  // as GetEmail
     bool injectEmail(Ref<ClsEmail> email);                     // itself, no copy; false for none
     // Of a mail as a server has it: private fields in it go, unless who appends it has written them.

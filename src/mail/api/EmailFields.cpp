@@ -34,6 +34,13 @@ bool ClsEmail::hasHeaderField(TextView name) {
     return m_mail->root().header().hasField(name);
 }
 
+void ClsEmail::renewMessageId(TextView before, TextView id, LogBase& log) {
+    CritSecExitor lock(*this);
+    StringBuffer current;
+    m_mail->getHeaderField("Message-ID", current);
+    if (current.equals(before)) setHeaderFieldUtf8("Message-ID", id, log);
+}
+
 void ClsEmail::setHeaderFieldUtf8(TextView name, TextView value, LogBase& log) {
     CritSecExitor lock(*this);
     Email2& mail = getEmail2();

@@ -179,6 +179,8 @@ bool ClsMailMan::SendEmail(ClsEmail& email, ProgressEvent* progress) {
     if (!call.hasTurn()) return call.finish(false);
     const Ref<ClsEmail> mail = email.asSent();
     XString listPath;
+    StringBuffer idBefore, id;
+    mail->getHeaderField("Message-ID", idBefore);
     mail->get_FileDistList(listPath);
     const bool isQueued = call.log().hasOption("SendQ");
     SmtpSend none;
@@ -186,8 +188,8 @@ bool ClsMailMan::SendEmail(ClsEmail& email, ProgressEvent* progress) {
     const bool success = isQueued             ? sendQ(call, *mail)
                          : listPath.isEmpty() ? sendEmailInner(call, *mail, true)
                                               : sendToListFile(call, *mail, listPath);
-    if (StringBuffer id; mail.get() != &email && get_AutoGenMessageId() && mail->getHeaderField("Message-ID", id))
-        email.setHeaderFieldUtf8("Message-ID", id, call.log());
+    if (mail.get() != &email && get_AutoGenMessageId() && mail->getHeaderField("Message-ID", id))
+        email.renewMessageId(idBefore, id, call.log());
     return call.finish(success);
 }
 
@@ -209,8 +211,10 @@ bool ClsMailMan::SendBundle(ClsEmailBundle& bundle, ProgressEvent* progress) {
         LogContextExitor context(call.log(), "sendEmail");
         call.log().LogDataLong("emailIndexInBundle", i);
         const Ref<ClsEmail> email = mails->getEmailReference(i, call.log());
+        StringBuffer idBefore;
+        if (email) email->getHeaderField("Message-ID", idBefore);
         success = email && sendEmailInner(call, *email, false);
-        if (get_AutoGenMessageId()) mails->showMessageId(i, call.log());
+        if (get_AutoGenMessageId()) mails->showMessageId(i, idBefore, call.log());
     }
     if (success) call.monitor().consumeRemaining(call.log());
     return call.finish(success);
