@@ -48,7 +48,7 @@ test('a mail reaches everybody, and shows nobody the blind recipients', async (t
   const sink = await startSmtpSink(t), mailMan = made(sink.port), log = path.join(folderFor(t), 'sent');
   const email = letter({ BounceAddress: 'bounces@example.com', ReturnReceipt: true });
   email.AddBcc('', 'carl@example.com');
-  email.AddHeaderField('Bcc', 'dora@example.com');
+  for (const field of ['Bcc', 'Resent-Bcc']) email.AddHeaderField(field, 'dora@example.com');
   mailMan.LogMailSentFilename = log;
   ok(mailMan, mailMan.SendEmail(email));
   const [mail] = sink.mails();

@@ -36,7 +36,8 @@ ClsMailMan::Mail ClsMailMan::copyToSend(ClsEmail& email, LogBase& log) {
         mail->setHeaderField("Disposition-Notification-To", from, log);
     }
     // A draft with such a field would show its blind recipients to everybody.
-    for (const char* name : {"QVX-ReturnReceipt", "QVX-FileDistList", "QVX-Bounce-Address", "Return-Path", "Bcc"})
+    for (const char* name :
+         {"QVX-ReturnReceipt", "QVX-FileDistList", "QVX-Bounce-Address", "Return-Path", "Bcc", "Resent-Bcc"})
         mail->removeHeaderField(name);
     if (mail->getHeaderField("QVX-Bcc", value) && !value.isEmpty()) mail->setHeaderField("Bcc", value, log);
     mail->removeHeaderField("QVX-Bcc");
