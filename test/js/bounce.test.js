@@ -25,7 +25,7 @@ test('Bounce tells mails of machines, and whom they are about', () => {
     [mail('MAILER-DAEMON@far.example', 'failure notice', `Delivery to the following recipients failed.\r\n ${bob}${bob}\r\n`), 1, bob],
     [mail('MAILER-DAEMON@far.example', 'Undelivered', 'Virus Warning Message'), 10, ''],
     [report([`Final-Recipient: rfc822;${bob}`, 'Action: failed', 'Status: 5.1.1']), 1, bob],
-    ...[`'${bob}',`, `rfc822;${bob}`].map((written) => [mail('MAILER-DAEMON@far.example', 'failure notice', `Delivery to the following recipients failed.\r\n ${written} x\r\n`), 1, bob]),
+    ...[`'${bob}',`, `<'${bob}'>`, `rfc822;${bob}`].map((written) => [mail('MAILER-DAEMON@far.example', 'failure notice', `Delivery to the following recipients failed.\r\n ${written} x\r\n`), 1, bob]),
     [report([`Final-Recipient: RFC822; ${bob}`, 'Action: failed', 'Diagnostic-Code: smtp; 552 Mailbox full']), 2, bob],
     [report([`Final-Recipient: rfc822;${bob}`, 'Action: delayed']), 7, bob],
     [report([`Final-Recipient: rfc822;${bob}`, 'Action: failed', 'Diagnostic-Code: smtp; 550 rejected as spam']), 5, bob],

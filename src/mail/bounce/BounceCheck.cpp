@@ -490,9 +490,9 @@ std::string BounceCheck::candidateAt(size_t place) const {
             found = text.substr(open + 1, std::min(text.find_first_of(blanks, open), text.size()) - open - 1);
     }
     if (found.starts_with('<')) found = found.substr(0, found.find("<mailto", 1));
-    if (found.starts_with('\'')) found.erase(0, 1);
     if (const size_t type = findIgnoringCase(found, "rfc822;"); type != found.npos) found.erase(0, type + 7);
     removeAll(found, "<>`;\":()[]");
+    if (found.starts_with('\'')) found.erase(0, 1);
     found = found.substr(0, found.find('/'));
     while (!found.empty() && std::string_view(".,'").find(found.back()) != std::string_view::npos) found.pop_back();
     replaceAll(found, "+AEA-", "@");
