@@ -454,6 +454,10 @@ test('answers', () => {
   assert.match(reply.Body, /Original Message[^]*At one\?/);
   assert.equal(email.GetMime(), before);
 
+  // A page that came as a file, and is shown behind the text, stays as it is.
+  const shown = emailOf('MIME-Version: 1.0', ...multipart('mixed', 'a', part('text/plain', 'x'), part('text/html', '<p>page', 'Content-Disposition: inline; filename=a.html')));
+  assert.equal(shown.CreateForward().GetAttachmentString(0, 'utf-8').trim(), '<p>page');
+
   // What the stranger wants of his reader, and what mail systems wrote, is not for the next one.
   const noted = emailOf('Delivered-To: bob@example.org', 'List-Unsubscribe: <https://example.org/bob>', 'Resent-To: zoe@example.org',
     ...['Disposition-Notification-To', 'Return-Receipt-To', 'Errors-To', 'Sender'].map((name) => `${name}: eve@example.org`),
