@@ -428,9 +428,9 @@ static constexpr Member own[] = {
     // From the bytes of a charset.
     method<&ClsEmail::SetMbPlainTextBody>("SetMbPlainTextBody"),
     method<&ClsEmail::SetRelatedFilename>("SetRelatedFilename"),
-    // A word that is replaced when the mail is sent, in subject, texts and addresses, so that one mail serves many
-    // people. The mail itself keeps it. The HTML text takes the replacement as HTML: for what others have written, give
-    // it a word of its own, with `&lt;` for "<" and `&amp;` for "&".
+    // A word that is replaced when the mail is sent, in subject, texts, text files and addresses, so that one mail
+    // serves many people. The mail itself keeps it. The HTML text takes the replacement as HTML: for what others have
+    // written, give it a word of its own, with `&lt;` for "<" and `&amp;` for "&".
     method<&ClsEmail::SetReplacePattern>("SetReplacePattern"),
     // A certificate with its private key, for SendSigned.
     method<&ClsEmail::SetSigningCert>("SetSigningCert"),

@@ -120,7 +120,8 @@ static constexpr Member own[] = {
     property<&ClsMailMan::get_SmtpAuthMethod, &ClsMailMan::put_SmtpAuthMethod>("SmtpAuthMethod"),
     // Why the last method failed: "AuthFailure" (wrong password), "ConnectFailed", "StartTlsFailed", "FromFailure" (the
     // sender is refused), "NoValidRecipients", "SomeBadRecipients", "DataFailure" (the mail is refused), "Timeout",
-    // "ConnectionLost", "Aborted" and others; "Success" when it worked.
+    // "ConnectionLost", "Aborted" and others; "Success" when it worked. VerifySmtpConnection and VerifySmtpLogin tell
+    // it in LastErrorText alone.
     property<&ClsMailMan::get_SmtpFailReason>("SmtpFailReason"),
     // "localhost" at first.
     property<&ClsMailMan::get_SmtpHost, &ClsMailMan::put_SmtpHost>("SmtpHost"),
