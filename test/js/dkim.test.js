@@ -49,6 +49,10 @@ test('other programs accept what Dkim signs, and Dkim what they sign', () => {
         assert.ok(dkim.DkimVerify(0, bytes(theirs)), `${name}\n${theirs}\n${dkim.LastErrorText}`);
         assert.equal(JSON.parse(dkim.VerifyInfo).verified, 'yes');
       }
+  // Servers get whole line ends.
+  const lines = bytes(`${header}\r\none\ntwo\rthree`);
+  assert.ok(newDkim().DkimSign(lines));
+  assert.match(lines.GetString('utf-8'), /one\r\ntwo\r\nthree/);
   // Only a part of the body
   const partly = newDkim({ DkimBodyLengthCount: 5 }), mail = bytes(`${header}\r\nHello world\r\n`);
   assert.ok(partly.DkimSign(mail));

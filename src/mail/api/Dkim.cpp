@@ -28,12 +28,23 @@ bool ClsDkim::setPrivateKey(const char* method, Kind kind, ClsPrivateKey& key) {
     return frame.finish(true);
 }
 
+// Mail servers get no other line ends. A header with others is refused.
+static void completeLineEnds(DataBuffer& message) {
+    const size_t headerSize = message.text().find("\r\n\r\n");
+    if (headerSize == std::string_view::npos || !message.hasBareLineEnding()) return;
+    StringBuffer body(message.text().substr(headerSize));
+    body.toCRLF();
+    message.shorten(message.getSize() - headerSize);
+    message.appendSb(body);
+}
+
 // The message may be large: it is signed and checked where it stands.
 bool ClsDkim::sign(const char* method, Kind kind, ClsBinData& message) {
     MethodFrame frame(*this, method);
     const DkimSettings settings = m_settings.read([&](const Settings& all) { return all.of[kind]; });
     return frame.finish(message.change([&](DataBuffer& bytes) {
         DataBuffer out;
+        completeLineEnds(bytes);
         if (!(kind == dkim ? addDkimSig : addDomainKeySig)(bytes.text(), settings, out, frame.log())) return false;
         bytes.takeDb(out);
         return true;
