@@ -153,7 +153,7 @@ test('changed and extended mail is refused', () => {
     return bytes(`${field}${crypto.sign('sha256', Buffer.from(from + field), pair.privateKey).toString('base64')}\r\n${from}\r\nHello\r\n`);
   };
   for (const [tags, reason] of [['v=1', undefined], ['v=1; i=ann@mail.EXAMPLE.com; x=99999999999', undefined], ['v=1; i=@notexample.com', /another domain/],
-    ['v=1; i=@com', /another domain/], ['v=1; t=1000000000; x=1000000001', /expired/], ['v=1; x=soon', /no sense/], ['v=2', /version/], ['q=dns/txt', /version/]]) {
+    ['v=1; i=@com', /another domain/], ['v=1; t=1000000000; x=1000000001', /expired/], ['v=1; x=soon', /no sense/], ['v=2', /version/], ['v=1; q=web', /DNS/], ['q=dns/txt', /version/]]) {
     assert.equal(dkim.DkimVerify(0, sign(tags)), !reason, tags);
     assert.match(`${JSON.parse(dkim.VerifyInfo).reason}`, reason ?? /undefined/);
   }

@@ -35,7 +35,8 @@ TEST(Dkim, AsksTheDnsForKeys) {
             "--local=/test/",
             "--txt-record=tea._domainkey.mail.test,v=DKIM1; p=" + text.substr(0, 200) + "," + text.substr(200),
             "--txt-record=web._domainkey.mail.test,v=DKIM1; s=other; p=" + text.substr(0, 200) + "," + text.substr(200),
-            "--txt-record=old._domainkey.mail.test,v=DKIM1; h=sha1; p=" + text.substr(0, 200) + "," + text.substr(200)};
+            "--txt-record=old._domainkey.mail.test,v=DKIM1; h=sha1; p=" + text.substr(0, 200) + "," + text.substr(200),
+            "--txt-record=new._domainkey.mail.test,v=DKIM2; p=" + text.substr(0, 200) + "," + text.substr(200)};
     });
     platform::dnsServer.bytes = {127, 0, 0, 1};
     platform::dnsServer.port = uint16_t(server.port);
@@ -47,7 +48,7 @@ TEST(Dkim, AsksTheDnsForKeys) {
     EXPECT_TRUE(verifyDkimSignedMime(mail.text(), 0, {}, report, log));
     EXPECT_NE(report.view().find("\"publicKey\":\"" + text), std::string::npos) << report.view();
     // A key may be for other ends.
-    for (const char* selector : {"web", "old"}) {
+    for (const char* selector : {"web", "old", "new"}) {
         settings.selector = selector;
         ASSERT_TRUE(addDkimSig("From: a@mail.test\r\n\r\nHello\r\n", settings, mail, log));
         report.clear();

@@ -261,6 +261,8 @@ const char* findObjection(const Signature& signature, int hashId) {
         return !isNumber ? -1 : digits.size() > 18 ? INT64_MAX : std::stoll(digits);
     };
     if (withoutBlanks(signature.tag("v")) != "1") return "The signature is of an unknown version.";
+    if (const std::string_view places = signature.tag("q"); !places.empty() && !has(places, {"dns/txt", "dns"}))
+        return "The signature's key is not in the DNS.";
     const std::string domain = lower(withoutBlanks(signature.tag("d"))),
                       user = lower(withoutBlanks(signature.tag("i")));
     const std::string userDomain = user.substr(std::min(user.rfind('@') + 1, user.size()));
@@ -268,7 +270,9 @@ const char* findObjection(const Signature& signature, int hashId) {
     if (!isSame && !userDomain.ends_with('.' + domain)) return "The signature speaks for another domain.";
 
     const std::string_view record = signature.key->record;
-    const auto services = dkimTag(record, "s"), hashes = dkimTag(record, "h"), flags = dkimTag(record, "t");
+    const auto services = dkimTag(record, "s"), hashes = dkimTag(record, "h"), flags = dkimTag(record, "t"),
+               version = dkimTag(record, "v");
+    if (version && withoutBlanks(*version) != "DKIM1") return "The key is not for this kind of signature.";
     if (services && !has(*services, {"*", "email"})) return "The key is not for mail.";
     if (hashes && !has(*hashes, {hashId == HashId::sha256 ? "sha256" : "sha1"}))
         return "The key is not for this hash algorithm.";
