@@ -454,9 +454,11 @@ test('answers', () => {
   assert.match(reply.Body, /Original Message[^]*At one\?/);
   assert.equal(email.GetMime(), before);
 
-  // A page that came as a file, and is shown behind the text, stays as it is.
-  const shown = emailOf('MIME-Version: 1.0', ...multipart('mixed', 'a', part('text/plain', 'x'), part('text/html', '<p>page', 'Content-Disposition: inline; filename=a.html')));
+  // A page that came as a file, and is shown behind the text, stays as it is. Without one it is the text.
+  const page = part('text/html', '<p>page', 'Content-Disposition: inline; filename=a.html');
+  const shown = emailOf('MIME-Version: 1.0', ...multipart('mixed', 'a', part('text/plain', 'x'), page));
   assert.equal(shown.CreateForward().GetAttachmentString(0, 'utf-8').trim(), '<p>page');
+  assert.match(emailOf('MIME-Version: 1.0', ...multipart('mixed', 'a', part('application/pdf', 'x'), page)).CreateForward().Body, /Original Message/);
 
   // What the stranger wants of his reader, and what mail systems wrote, is not for the next one.
   const noted = emailOf('Delivered-To: bob@example.org', 'List-Unsubscribe: <https://example.org/bob>', 'Resent-To: zoe@example.org',

@@ -54,10 +54,6 @@ void prepend(const StringBuffer& text, MimeMessage2& part) {
 void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
     MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
     MimeMessage2* html = findAlternative(enclosure ? *enclosure : root(), "text/html");
-    // A file that readers show in its place is none of the texts.
-    if (html && html->getParent() && isEnclosure(*html->getParent(), Enclosure::mixed) &&
-        isEmailAttachment(*html, true, log))
-        html = nullptr;
     MimeMessage2* plain = isEnclosure(root(), Enclosure::alternative) ? findAlternative(root(), "text/plain") : nullptr;
     plain = findBodyPart(plain ? *plain : root());
     // Telephones put pictures in front of the text.
@@ -66,6 +62,10 @@ void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
         if (!html) html = plain;
         plain = nullptr;
     }
+    // A page that came as a file is none of the texts, although readers show it.
+    if (plain && html && html->getParent() && isEnclosure(*html->getParent(), Enclosure::mixed) &&
+        isEmailAttachment(*html, true, log))
+        html = nullptr;
 
     StringBuffer from, date, recipientsOf[2];
     getFromFull(from, log);
