@@ -248,6 +248,9 @@ test('more text for the body', () => {
   const file = emailOf('MIME-Version: 1.0', ...part('application/pdf', '%PDF'));
   file.Body = 'plain';
   assert.equal(file.GetPlainTextBody(), 'plain');
+  const behind = emailOf('MIME-Version: 1.0', ...multipart('mixed', 'a', part('text/plain', 'file', 'Content-Disposition: inline; filename=a.txt'), part('text/html', 'old')));
+  behind.SetHtmlBody('new');
+  assert.doesNotMatch(behind.GetMime(), /old/);
   const table = new Email();
   table.AddStringAttachment('a.csv', '1;2');
   table.AppendToBody('See the table.');

@@ -98,7 +98,8 @@ MimeMessage2* Email2::setBody(DataBuffer& body, bool isText, TextView mediaType,
     if (isHtml) prepHtmlBody(body, log);
     if (!root().isMultipart()) return replace(root());
     MimeMessage2* first = root().getPart(firstUnattached(root()));
-    if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain"))
+    if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain") &&
+        !isEmailAttachment(*first, true, log))
         return first->getBodyDb().isEmpty() ? replace(*first) : addAlternativeBody(body, isText, type, log);
     verbose(log, "Inserting new MIME part...");
     return setEnclosureBody(root(), body, isText, type, log);
@@ -183,7 +184,8 @@ void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
     const MimeMessage2* first = root().getPart(firstUnattached(root()));
     if (!isEnclosure(root(), Enclosure::mixed) || !first || findEnclosure(root(), Enclosure::alternative)) return;
     log.LogDataSb("sbCt", first->getContentType());
-    if (first->getContentType().equals("text/plain")) ensureAlternativeEnclosure(log);
+    if (first->getContentType().equals("text/plain") && !isEmailAttachment(*first, true, log))
+        ensureAlternativeEnclosure(log);
 }
 
 void Email2::convertToMultipartX(TextView multipartType, LogBase& log) {
