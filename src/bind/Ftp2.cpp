@@ -353,7 +353,8 @@ static constexpr Member own[] = {
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
     // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote. A file that breaks off
-    // stays there in part, and the next call sends it again, where the server knows REST.
+    // stays there in part, and the next call sends it again, where the server knows REST: any that is empty there, or
+    // that is the beginning of the local one and ends within a line.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly sends nothing, and lists in SyncPreview what
     // would go.

@@ -209,7 +209,8 @@ static constexpr Member own[] = {
     method<&ClsSFtp::SyncTreeDownload>("SyncTreeDownload", withAsync),
     // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
     // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
-    // newer or of another size. A file that breaks off stays there in part, and the next call sends it again.
+    // newer or of another size. A file that breaks off stays there in part, and the next call sends it again: any that
+    // is empty there, or that is the beginning of the local one and ends within a line.
     method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload", withAsync),
     // Replaces the remote file, whose path comes last here.
     method<&ClsSFtp::UploadBd>("UploadBd", withAsync),

@@ -34,6 +34,9 @@ bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule:
     DataBuffer expected;
     if (count && !(file.openForReadUtf8(sourcePath, log) && file.readExact(uint64_t(start), count, expected, log)))
         return false;
+    // Whoever takes the last lines out of a file leaves whole ones, and no whole blocks, as most uploads do.
+    constexpr int64_t block = 256;
+    if (target.size % block && expected.lastByte() == '\n') return false;
     Ending end(count);
     return readTarget(start, end) && end.data.equals(expected);
 }

@@ -314,15 +314,16 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.match(sftp.LastErrorText, /fromFilePath: .*\/big/);
   assert.doesNotMatch(sftp.LastErrorText, /a\.txt/);
 
-  // What broke off is sent again; what is another file stays.
+  // What broke off is sent again; what is another file, or lacks its last lines, stays.
   const whole = randomBytes(3e6), lost = connect(t, server, await startCutter(t, 1e6));
   up(5);
+  whole.write('.\n', 8);
   fs.writeFileSync(`${here}/up/big`, whole);
   assert.ok(lost.InitializeSftp(), lost.LastErrorText);
   assert.equal(lost.SyncTreeUpload(`${here}/up`, home, 5, true), false);
   assert.ok(whole.subarray(0, fs.statSync(`${home}/big`).size || NaN).equals(fs.readFileSync(`${home}/big`)));
   assert.deepEqual([up(2), up(2)], [['big'], []]);
-  for (const [content, mode, sent] of [[whole.subarray(0, 9), 1, ['big']], ['', 3, ['big']], ['other', 2, []]]) {
+  for (const [content, mode, sent] of [[whole.subarray(0, 9), 1, ['big']], ['', 3, ['big']], ['other', 2, []], [whole.subarray(0, 10), 2, []]]) {
     fs.writeFileSync(`${home}/big`, content);
     assert.deepEqual(up(mode), sent);
     assert.ok(fs.readFileSync(`${home}/big`).equals(sent.length ? whole : Buffer.from(content)));
