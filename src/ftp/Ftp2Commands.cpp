@@ -59,7 +59,9 @@ bool _qvFtp2::isAtRoot(const SocketParams& io, LogBase& log) {
 bool _qvFtp2::changeRemoteDir(TextView path, const SocketParams& io, LogBase& log) {
     LogContextExitor context(log, "changeRemoteDir", isLoud(log));
     m_listingIsFresh = false;
-    return simplePathCommand("CWD", path, io, log);
+    if (!simplePathCommand("CWD", path, io, log)) return false;
+    m_control.listedNames.clear();
+    return true;
 }
 
 bool _qvFtp2::createRemoteDir(TextView path, const SocketParams& io, LogBase& log) {

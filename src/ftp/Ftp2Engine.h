@@ -55,6 +55,8 @@ public:
     // Null without one. Asking it changes nothing, and closing it ends what waits for it.
     Ref<Socket2> controlConnection() const { return m_control.connection(); }
     bool isConnected() const { return m_control.isConnected(); }
+    // For who comes back to a directory that he has listed.
+    FtpControl::ListedNames& listedNames() { return m_control.listedNames; }
 
     // The session
 

@@ -68,7 +68,9 @@ public:
 
     TlsSessionInfo session;     // of its TLS, for the data connections
     bool namesAre1252 = false;  // the server lists them so, and knows them by no others
-    std::map<std::string, std::string, std::less<>> listedNames;  // the same for those whose accents were joined
+    // The same for those of the current directory whose accents were joined.
+    using ListedNames = std::map<std::string, std::string, std::less<>>;
+    ListedNames listedNames;
 
 private:
     bool isLoud(LogBase& log) const { return !m_settings.quiet || log.isVerbose(); }

@@ -188,6 +188,10 @@ test('trees follow each other', async (t) => {
   assert.strictEqual(ftp.SyncPreview, `${source}/a b.txt\r\n`);
   ok(ftp, ftp.SyncRemoteTree(source, 2));
   assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
+  // What one folder calls a file says nothing of another one.
+  ok(ftp, ftp.GetDirCount() > 0 && ftp.ChangeRemoteDir('deep/er') && ftp.PutFileFromTextData('\u00e9', 'x', 'utf-8') && ftp.ChangeRemoteDir('../..'));
+  assert.strictEqual(fs.readFileSync(`${server.home}/deep/er/\u00e9`, 'utf8'), 'x');
+  fs.rmSync(`${server.home}/deep/er/\u00e9`);
 
   // A walk that is stopped leaves the session where it began.
   const home = ftp.GetCurrentRemoteDir();

@@ -35,6 +35,7 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
         walk.leaveOut();
         return walk.engine.wasListingDenied() && visitor.missFolder(true);
     }
+    const auto names = walk.engine.listedNames();
     const auto isSafe = [](const qvFileInfo& entry) { return !entry.isSymbolicLink && isPlainFtpName(entry.path); };
     for (const qvFileInfo& entry : listing.entries()) {
         if (walk.isAborted()) return false;
@@ -59,6 +60,7 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
             return !before.isEmpty() && walk.engine.isConnected() && !walk.isAborted() && visitor.missFolder(false);
         };
         const bool success = visitor.beginFolder(entry, isLeftOut ? std::string() : path) && (isLeftOut || goThrough());
+        walk.engine.listedNames() = names;
         visitor.endFolder(entry, isLeftOut ? std::string() : path);
         if (!success) return false;
     }

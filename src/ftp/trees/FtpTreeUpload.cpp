@@ -114,6 +114,12 @@ private:
         m_walk.leaveOut();
         return leaveOut(why, local);
     }
+    // The way to a folder in the current one: from others, the server finds it by the name that it has there alone.
+    std::string remoteFolder(const std::string& remote, const std::string& name) const {
+        const auto& names = m_walk.engine.listedNames();
+        const auto listed = names.find(name);
+        return below(remote, m_how.plan || listed == names.end() ? name : listed->second);
+    }
     bool isSendable(const std::string& local, const std::string& name) {
         if (m_how.plan || name.find_first_of("\r\n") == std::string::npos) return true;
         leaveOut("Left out, since its name has a line end in it.", local);
@@ -158,7 +164,9 @@ private:
         std::erase_if(here.files, [&](const auto& file) { return !isSendable(below(local, file.first), file.first); });
         std::erase_if(here.folders, [&](const std::string& name) { return !isSendable(below(local, name), name); });
         FtpListing there;
-        if (!m_rule.all && !m_how.plan && !here.files.empty() && !m_walk.list(there)) {
+        const auto hasAccents = [](const std::string& name) { return !StringBuffer(name).is7bit(); };
+        const bool needsNames = !here.files.empty() || std::ranges::any_of(here.folders, hasAccents);
+        if (!m_rule.all && !m_how.plan && needsNames && !m_walk.list(there)) {
             // A directory that can't be read may take files all the same.
             if (!m_walk.engine.wasListingDenied()) return false;
             there.clear();
@@ -170,10 +178,11 @@ private:
             return m_walk.isVetoed(&ProgressEvent::UploadDirCheck,
                                    m_how.plan ? below(local, name) : below(remote, name));
         });
+        std::vector<std::string> remotes;
         for (const std::string& name : here.folders)
-            if (!make(below(remote, name))) return false;
+            if (!make(remotes.emplace_back(remoteFolder(remote, name)))) return false;
         for (size_t i = here.folders.size(); i-- > 0;)
-            if (!uploadFolder(below(local, here.folders[i]), below(remote, here.folders[i]), depth + 1)) return false;
+            if (!uploadFolder(below(local, here.folders[i]), remotes[i], depth + 1)) return false;
         return true;
     }
 
