@@ -71,12 +71,15 @@ TEST_F(Cookies, EndInTime) {
     EXPECT_EQ(sent("h.test"), "a=1; b=2; d=4; f=6");
     answer("h.test", {"a=9; Expires=Thu, 01 Jan 1970 00:00:00 GMT", "b=8", "f=; Max-Age=-1"});
     EXPECT_EQ(sent("h.test"), "b=8; d=4");
+    answer("h.test", {"b=7; Path=/; Domain=.h.test", "b=6; Path=/x", "d=; Path=/; Max-Age=0"});
+    EXPECT_EQ(sent("h.test"), "b=7");
+    EXPECT_EQ(sent("h.test", "/x"), "b=6");
 }
 
 TEST_F(Cookies, AreFilesThatOthersCanRead) {
     dir = folder;
     answer("www.shop.test", {"*[x]|%=1 & 2", "9!a:b=\"q\"; Path=/p,q", "__X__=<v>"});
-    EXPECT_EQ(sent("www.shop.test", "/p,q"), "*[x]|%=1 & 2; 9!a:b=\"q\"; __X__=<v>");
+    EXPECT_EQ(sent("www.shop.test", "/p,q"), "9!a:b=\"q\"; *[x]|%=1 & 2; __X__=<v>");
     EXPECT_EQ(sent("www.shop.test", "/p"), "*[x]|%=1 & 2; __X__=<v>");
     const std::string path = folder + "shop_test.xml";
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));

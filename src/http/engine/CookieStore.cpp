@@ -1,5 +1,7 @@
 #include "http/engine/CookieStore.h"
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "io/FileChangeLock.h"
@@ -67,6 +69,15 @@ bool splitKey(std::string_view key, std::string_view& domain, std::string_view& 
     return true;
 }
 
+// Servers write the path "/" of one cookie now and leave it out then, and likewise the dot before its domain.
+bool isSameCookie(std::string_view key, const _qvCookie& cookie) {
+    const auto without = [](char c, std::string_view text) { return text.starts_with(c) ? text.substr(1) : text; };
+    std::string_view domain, path;
+    return splitKey(key, domain, path) && key.substr(key.rfind(',') + 1) == cookie.name.view() &&
+           without('.', domain) == without('.', cookie.domain.view()) &&
+           without('/', path) == without('/', cookie.path.view());
+}
+
 void setAttribute(ClsXml& element, const char* name, TextView value) {
     value.empty() ? element.removeAttributeUtf8(name) : element.updateAttributeUtf8(name, value);
 }
@@ -96,14 +107,18 @@ bool putCookie(ClsXml& xml, const _qvCookie& cookie, LogBase& log) {
         log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
         log.LogDataSb("expiration", cookie.expire);
     }
-    StringBuffer key;
+    StringBuffer key, stored;
     key.append3(cookie.domain, ",", cookie.path);
     key.append2(",", cookie.name);
-    auto element = xml.getChildWithAttrUtf8("cookie", "key", key);
-    if (expired) {
-        if (element) element->RemoveFromTree();
-        return bool(element);
+    bool removed = false;
+    for (int i = xml.get_NumChildren() - 1; i >= 0; --i) {
+        xml.getChildUtf8(i)->getAttrValueUtf8("key", stored);
+        if (!isSameCookie(stored.view(), cookie) || (!expired && stored.equals(key))) continue;
+        xml.RemoveChildByIndex(i);
+        removed = true;
     }
+    if (expired) return removed;
+    auto element = xml.getChildWithAttrUtf8("cookie", "key", key);
     if (!element) {
         while (xml.get_NumChildren() >= mostOfASite) xml.RemoveChildByIndex(0);  // the oldest
         element = xml.newChildUtf8("cookie", "");
@@ -266,6 +281,9 @@ std::optional<_qvCookieJar> CookieMgr::loadCookieJar(TextView cookieDir, MemoryC
         jar.cookies.push_back(std::move(cookie));
     }
     if (jar.cookies.empty()) return {};
+    // Of two with one name, that of the folder itself counts (RFC 6265, 5.4).
+    std::stable_sort(jar.cookies.begin(), jar.cookies.end(),
+                     [](auto& a, auto& b) { return a.path.getSize() > b.path.getSize(); });
     return jar;
 }
 
