@@ -4,6 +4,7 @@
 #include "compress/GzipStream.h"
 #include "compress/Inflate.h"
 #include "core/AccountingPause.h"
+#include "core/Unicode.h"
 #include "http/engine/HeaderLog.h"
 #include "http/rest/RestContent.h"
 #include "http/rest/RestExchange.h"
@@ -344,15 +345,16 @@ bool RestExchange::bodyToText(const DataBuffer& body, XString& out, LogBase& log
         log.LogDataSb("ContentType", type);
         return fail(log, "Non-text response cannot be returned as a string.");
     }
-    if (type.contains("text/xml") || type.contains("application/xml")) {
-        DataBuffer xml(body);
-        xml.convertXmlToUtf8(log);
-        return out.appendUtf8(xml.text());
-    }
-    if (!type.contains("json")) m_answer.read([&](auto& answer) { return answer.header.getCharset(charset); });
+    m_answer.read([&](auto& answer) { return answer.header.getCharset(charset); });
+    const bool isXml = type.contains("text/xml") || type.contains("application/xml");
+    DataBuffer xml;
+    if (isXml && xml.appendStr(body.text())) xml.convertXmlToUtf8(log);
+    const auto text = isXml ? xml.text() : body.text();
+    // XML and JSON know their charset better than the header, which counts where they are wrong.
+    if ((isXml || type.contains("json")) && isValidUtf8Text(text)) charset.clear();
     if (charset.isEmpty()) {
         if (log.isVerbose()) log.LogInfo("Assuming a utf-8 response..");
-        return out.appendUtf8(body.text());
+        return out.appendUtf8(text);
     }
     if (log.isVerbose()) log.LogDataSb("contentType_charset", charset);
     return out.appendFromCharsetDb(body, charset, &log);
