@@ -103,10 +103,12 @@ test('signs for AWS, for the region and service of the host', () => {
   const rest = prepared();
   rest.SetAuthAws(aws);
   rest.AddHeader('Content-Type', 'text/plain');
+  rest.AddHeader('x-amz-meta-name', 'Zoë');
   const scope = (region, service) => new RegExp(`^AWS4-HMAC-SHA256 Credential=ID/\\d{8}/${region}/${service}/aws4_request,`);
   let sent = written(rest, 'FullRequestString', 'PUT', '/a b', 'hello');
   assert.strictEqual(sent.start, 'PUT /a%20b HTTP/1.1');
   assert.match(sent.fields.Authorization, scope('us-east-1', 's3'));
+  assert.strictEqual(sent.fields['x-amz-meta-name'], 'Zoë');
   assert.strictEqual(sent.fields['x-amz-content-sha256'], crypto.createHash('sha256').update('hello').digest('hex'));
   sent = written(rest, 'FullRequestNoBody', 'GET', '/');
   assert.ok(!('Content-Type' in sent.fields));

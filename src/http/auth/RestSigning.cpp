@@ -173,6 +173,7 @@ bool RestSigning::addAws(RestHead& head, LogBase& log) const {
     LogContextExitor context(log, "addAuthAws");
     const bool isV4 = aws->signatureVersion == 4;
     removeFields(head, {"Date", "Authorization"});
+    head.header.setAllowEncoding(false);  // what is signed is what goes out
     if (isV4 && !log.hasOption("AllowAwsV4ContentMD5")) removeFields(head, {"Content-MD5"});
     StringBuffer digest(head.bodyDigest), value, date;
     digest.trim();
