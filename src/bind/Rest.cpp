@@ -61,8 +61,9 @@ static constexpr Member members[] = {
     // Replaces a text in the path of the requests, as in "{id}", by a value, which goes out as it is:
     // encodeURIComponent(value) for what comes from others.
     method<&ClsRest::AddPathParam>("AddPathParam"),
-    // Replaces a parameter of that name. It is percent-encoded when it goes out: in the URL, or as the body of
-    // FullRequestFormUrlEncoded.
+    // Replaces a parameter of that name. The value is percent-encoded when it goes out, in the URL or as the body of
+    // FullRequestFormUrlEncoded; the name goes as it is. In a form a value such as "50%41" counts as encoded already:
+    // value.replaceAll('%', '%25') for what comes from others.
     method<&ClsRest::AddQueryParam>("AddQueryParam"),
     method<&ClsRest::AddQueryParamSb>("AddQueryParamSb"),
     // Takes "a=1&b=x%20y".
@@ -149,7 +150,8 @@ static constexpr Member members[] = {
     method<&ClsRest::SetAuthAws>("SetAuthAws"),
     // Sends its AccessToken with each request from now on.
     method<&ClsRest::SetAuthAzureAD>("SetAuthAzureAD"),
-    // Makes a token for each request from now on, which goes into the URL.
+    // Makes a token for each request from now on, and sends it in the field "Authorization", as Service Bus and its
+    // like want it. Storage wants it in the URL: put what GenerateToken gives behind the "?" of the path.
     method<&ClsRest::SetAuthAzureSas>("SetAuthAzureSas"),
     // Signs each request from now on.
     method<&ClsRest::SetAuthAzureStorage>("SetAuthAzureStorage"),

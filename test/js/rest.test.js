@@ -114,8 +114,8 @@ test('writes requests as they were prepared', () => {
       /\|Content-Encoding: br\|Content-Length: 3\|\|abc$/],
     [headers(['Content-Transfer-Encoding', 'base64']), ['FullRequestBinary', 'POST', '/', Buffer.from('abc')],
       /\|Content-Transfer-Encoding: base64\|Content-Length: 4\|\|YWJj$/],
-    [(rest) => [rest.AddQueryParam('a', '1'), rest.AddQueryParam('b', 'x y&z 50%')],
-      ['FullRequestFormUrlEncoded', 'POST', '/'], /\|\|a=1&b=x\+y%26z\+50%$/],
+    [(rest) => [rest.AddQueryParam('a', '1'), rest.AddQueryParam('b', 'x y&z 5%, 50%')],
+      ['FullRequestFormUrlEncoded', 'POST', '/'], /\|\|a=1&b=x\+y%26z\+5%25%2C\+50%25$/],
     // Servers refuse fields that go on in the next line.
     [headers(['Cookie', `a=${'b'.repeat(90)}; c=d`]), ['FullRequestNoBody', 'GET', '/'], /\|Cookie: a=b{90}; c=d\|/],
     // No text can add a line.

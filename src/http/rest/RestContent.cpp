@@ -2,6 +2,7 @@
 
 #include "compress/Deflate.h"
 #include "compress/GzipStream.h"
+#include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "net/names/ServiceHosts.h"
 #include "text/CharsetChoice.h"
@@ -29,6 +30,18 @@ void getCharsetParameter(const MimeHeader& header, StringBuffer& out, LogBase& l
     header.getSubFieldUtf8("Content-Type", "charset", out);
     out.trim();
     if (log.isVerbose() && !out.isEmpty()) log.LogDataSb("charsetFromContentType", out);
+}
+
+// "%41" may be what a caller has encoded; a "%" alone is one.
+void encodePercents(StringBuffer& value, bool all) {
+    const StringBuffer plain(value);
+    const auto text = plain.view();
+    const auto isDigitAt = [&](size_t at) { return at < text.size() && hexValue(uint8_t(text[at])) >= 0; };
+    value.clear();
+    for (size_t i = 0; i < text.size(); ++i) {
+        value.appendChar(uint8_t(text[i]));
+        if (text[i] == '%' && (all || !isDigitAt(i + 1) || !isDigitAt(i + 2))) value.append("25");
+    }
 }
 
 bool isMwsHost(const MimeHeader& header) {
@@ -186,7 +199,7 @@ void genFormUrlEncodedBody(const MimeHeader& header, const _qvParamSet& params, 
         if (!isNamed) continue;
         StringBuffer value(param.getValueSb());
         if (codePage) value.convertEncoding(codepage::utf8, codePage, &log);
-        if (encodesPercent && !isMws) value.replaceAllOccurrences("%", "%25");
+        if (!isMws) encodePercents(value, encodesPercent);
         isMws ? value.percentEncodeRfc3986() : value.percentEncodeFormValue();
         out.append3(param.getKeySb(), "=", value);
     }
