@@ -248,7 +248,8 @@ static constexpr Member own[] = {
     // Fetches what is missing behind the data.
     method<&ClsHttp::ResumeDownloadBd>("ResumeDownloadBd", withAsync),
     // The methods that begin with S3_ need AwsAccessKey and AwsSecretKey, and for most regions AwsRegion and
-    // AwsEndpoint. They work with all services that speak like Amazon S3.
+    // AwsEndpoint. They work with all services that speak like Amazon S3. In the names of objects "%" and "?" mean what
+    // they do in URLs: where they belong to the name, write "%25" and "%3F".
     method<&ClsHttp::S3_CreateBucket>("S3_CreateBucket", withAsync),
     // The bucket must be empty.
     method<&ClsHttp::S3_DeleteBucket>("S3_DeleteBucket", withAsync),
