@@ -277,6 +277,11 @@ test('sends a request once more where the connection was closed, and nothing els
       count += connections.length;
     }
   }
+  // On a new connection a POST has arrived, and may have been carried out.
+  const { port, said } = await startScript(t, [[null], [null], [plain('a')]]);
+  assert.strictEqual(connected(port).FullRequestString('POST', '/', 'pay'), null);
+  assert.strictEqual(connected(port).FullRequestNoBody('GET', '/'), 'a');
+  assert.deepStrictEqual((await said(3)).map(([number]) => number), [1, 2, 3]);
 });
 
 test('takes no bytes for an answer that belong to another', async (t) => {

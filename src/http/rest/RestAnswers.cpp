@@ -4,6 +4,7 @@
 #include "compress/GzipStream.h"
 #include "compress/Inflate.h"
 #include "core/AccountingPause.h"
+#include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "http/engine/HeaderLog.h"
 #include "http/rest/RestContent.h"
@@ -152,6 +153,7 @@ RestExchange::BodyForm RestExchange::bodyForm() const {
 // The connection is ready for the next request, or of no more use.
 void RestExchange::finishAnswer(const SocketParams& io, LogBase& log) {
     m_connection.due = RestConnection::Due::nothing;
+    m_connection.isKept = true;
     const bool saysClose = m_answer.read([](auto& answer) { return answer.header.listHas("Connection", "close"); });
     if (saysClose || m_connection.isCutShort) m_connection.close(io, log);
 }
@@ -307,12 +309,16 @@ bool RestExchange::fullRequest(TextView verb, TextView path, const RestBody& bod
 
 bool RestExchange::sendAndRead(TextView verb, TextView path, const RestBody& body, DataBuffer& out,
                                const SocketParams& io, LogBase& log) {
+    const bool mayRunTwice = !equalIgnoringCase(verb, "POST") && !equalIgnoringCase(verb, "PATCH");
     const auto attempt = [&](bool again) {
         log.LogInfo(body.kind == RestBody::none ? "Sending request with no body..." : "Sending request with body...");
-        const Outcome outcome = sendOnce(verb, path, body, again, io, log);
+        Outcome outcome = sendOnce(verb, path, body, again, io, log);
         if (outcome != Outcome::done || debugMode) return outcome;
         log.LogInfo("Sent request.");
-        return readAnswerHeader(false, io, log);
+        // A new connection was there when the request came: the server may have done what it says.
+        const bool mayRepeat = m_connection.isKept || mayRunTwice;
+        outcome = readAnswerHeader(false, io, log);
+        return outcome == Outcome::lost && !mayRepeat ? Outcome::failed : outcome;
     };
     log.LogDataBool("autoReconnect", endpoint().autoReconnect);
     Outcome outcome = attempt(false);

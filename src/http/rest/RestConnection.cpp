@@ -20,7 +20,7 @@ bool RestConnection::wasEnded() const {
 
 Ref<Socket2> RestConnection::exchange(Ref<Socket2> connection) {
     due = Due::nothing;
-    isCutShort = false;
+    isCutShort = isKept = false;
     return m_connection.change([&](Ref<Socket2>& current) { return std::exchange(current, std::move(connection)); });
 }
 

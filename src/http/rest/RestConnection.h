@@ -39,6 +39,7 @@ public:
     enum class Due : uint8_t { nothing, answer, body };
     Due due = Due::nothing;   // what it still has to bring
     bool isCutShort = false;  // a request went out in part: it has no use after the answer
+    bool isKept = false;      // it has brought an answer before, and may have ended since
 
     void setEndpoint(RestEndpoint endpoint);
     // Connects there. With a saved TLS session it goes on with that one.
