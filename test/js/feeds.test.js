@@ -79,6 +79,7 @@ test('feeds that other programs wrote are read', (t) => {
     ['Don\u2019t & do\u2026', '<div>1 &lt; 2</div>', '<b>a</b> &amp; b']);
   assert.equal(atom.GetLinkHref('self'), '/?a=1&b=2');
   assert.ok(atom.DeleteElementAttr('link', 0, 'rel') && !atom.DeleteElementAttr('link', 0, 'rel'));
+  assert.equal(atom.GetLinkHref('alternate'), '/?a=1&b=2');
 
   const file = path.join(fs.mkdtempSync(path.join(os.tmpdir(), 'feeds-')), 'feed.xml');
   t.after(() => fs.rmSync(path.dirname(file), { recursive: true }));

@@ -205,9 +205,11 @@ Ref<ClsAtom> ClsAtom::GetEntry(int index) {
 
 bool ClsAtom::GetLinkHref(const XString& rel, XString& out) {
     MethodFrame frame(*this, "GetLinkHref");
+    StringBuffer ownRel;
     for (Ref<ClsXml> link = m_xml->searchForTagUtf8(nullptr, "link"); link;
          link = m_xml->searchForTagUtf8(link.get(), "link"))
-        if (link->hasAttrWithValueUtf8("rel", rel))
+        // One that says nothing is "alternate" (RFC 4287, 4.2.7.2).
+        if (rel.view() == (link->getAttrValueUtf8("rel", ownRel) ? ownRel.view() : "alternate"))
             return frame.finish(link->getAttrValueUtf8("href", out.getUtf8SbRw()));
     return frame.finish(false);
 }
