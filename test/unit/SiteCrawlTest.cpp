@@ -67,8 +67,10 @@ TEST_F(Crawl, FollowsLinksWithinTheSite) {
          "| http://notexample.com/ http://example.com.evil.test/ "},
         {link("/a?x=1&amp;y=2"), "http://example.com/a?x=1&y=2 | "},
         {link("/file.PDF") + link("mailto:a@example.com") + link("javascript:x()") + link("ftp://example.com/") +
-             link("http://www.google.com/") + link("#top"),
+             link("http://www.google.com/") + link("tel:123") + link("#top"),
          "| "},
+        {"<head><base href='/deep/x/'></head>" + link("a") + link("/b"),
+         "http://example.com/deep/x/a http://example.com/b | "},
         {link("/redir.php?id=1&url=http%3A%2F%2Fexample.com%2Fd") + link("abc"),
          "http://example.com/d http://example.com/abc | "},
         {"<a href=\"/open\">never closed <a href=\"/next\">", "http://example.com/open http://example.com/next | "},

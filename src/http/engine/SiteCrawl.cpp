@@ -45,7 +45,7 @@ void unwrapRedirectLink(StringBuffer& link) {
 }
 
 bool isUnwantedLink(const StringBuffer& link) {
-    for (auto start : {"mailto:", "ftp:", "javascript"})
+    for (auto start : {"mailto:", "ftp:", "javascript", "tel:", "sms:", "data:"})
         if (link.beginsWithNoCase(start)) return true;
     for (auto word : {"google", "overture", "doubleclick"})
         if (link.containsNoCase(word)) return true;
@@ -97,8 +97,14 @@ public:
     PageReader(State& state, const Rules& rules, const Urls& forbidden, LogBase& log)
         : m_state(state), m_rules(rules), m_forbidden(forbidden), m_log(log) {}
 
-    void processPage(TextView base, TextView html) {
+    void processPage(TextView page, TextView html) {
         LogContextExitor context(m_log, "processPage");
+        // A page may say what its links are relative to.
+        StringBuffer base(page);
+        HtmlTag tag;
+        const size_t at = findIgnoringCase(html, "<base ");
+        if (at != std::string_view::npos && tag.read(html, at) != std::string_view::npos)
+            if (const std::string href = tag.value("href"); !href.empty()) QuarvelUrl::joinUrl(page, href, base);
         const auto visited = m_state.lists[spidered].size();
         m_addsNew = m_rules.windDownCount <= 0 || visited <= size_t(m_rules.windDownCount);
         const Urls links = collectHyperlinks(html);
