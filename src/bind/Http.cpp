@@ -243,7 +243,8 @@ static constexpr Member own[] = {
     method<&ClsHttp::RemoveRequestHeader>("RemoveRequestHeader"),
     // The request that QuickGetStr would send, as text. Nothing is sent.
     method<&ClsHttp::RenderGet>("RenderGet"),
-    // Fetches what is missing of a file that Download has begun, or all of it. True at once when nothing is missing.
+    // Fetches what is missing of a file that Download has begun, or all of it. True at once when nothing is missing. It
+    // counts bytes alone: where the server has another file by now, delete yours first.
     method<&ClsHttp::ResumeDownload>("ResumeDownload", withAsync),
     // Fetches what is missing behind the data.
     method<&ClsHttp::ResumeDownloadBd>("ResumeDownloadBd", withAsync),
