@@ -112,7 +112,8 @@ static constexpr Member members[] = {
     // Leaves out folders of that name, wherever they are, and what is in them, when files are added.
     method<&ClsZip::ExcludeDir>("ExcludeDir"),
     // Into a folder, with those of the archive, all made where they are missing. False when one file could not be
-    // written. Nothing gets outside of the folder.
+    // written. Nothing gets outside of the folder. New files and folders get the permissions that the archive has; what
+    // is replaced keeps its own.
     method<&ClsZip::Extract>("Extract", withAsync),
     // As Extract, but all files go right into the folder, which has to exist. Of files with the same name the last one
     // stays.

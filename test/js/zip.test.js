@@ -263,6 +263,9 @@ test('files and folders keep their permissions', (t) => {
   assert.ok(zip.Extract(at('extracted')), zip.LastErrorText);
   for (const out of ['unzipped', 'extracted'])
     for (const name in modes) assert.equal(fs.statSync(at(`${out}/${name}`)).mode & 0o777, modes[name], `${out}/${name}`);
+  fs.chmodSync(at('extracted/program'), 0o600);  // what is replaced keeps its own
+  assert.ok(zip.Extract(at('extracted')), zip.LastErrorText);
+  assert.equal(fs.statSync(at('extracted/program')).mode & 0o777, 0o600);
 });
 
 test('passwords protect what is written', (t) => {

@@ -165,11 +165,13 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
         if (!parent.isEmpty() && !makeDirectory(parent, {}, to, log)) return false;
     }
     // A wrong password costs no file that is there.
-    if (FileSys::checkFileExists(path, log) && verifyEntryPassword(log) == false) {
+    const bool replaces = FileSys::checkFileExists(path, log);
+    if (replaces && verifyEntryPassword(log) == false) {
         log.LogError("Unzip failed");
         log.LogDataX("path", path);
         return false;
     }
+    if (replaces) permissions.reset();  // the new one gets those that somebody chose for the old one
     if (permissions && to.clearReadOnly) *permissions |= 0200;
     int reason;
     const auto file = OutputFile::createForExtract(path, false, reason, log, permissions);
