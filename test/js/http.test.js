@@ -341,6 +341,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
         .write(all.subarray(0, all.length / 2), () => request.socket.end());
     }
     if (request.headers.range === 'bytes=2-3') return response.writeHead(206, { 'Content-Range': 'bytes 2-3/7' }).end('nt');
+    if (name === '401') response.statusCode = 401;
     response.setHeader(...(name === 'packed' ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
     response.end(packed);
   }));
@@ -354,6 +355,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
     assert.ok(http.ResumeDownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
   }
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
+  for (http.StreamResponseBodyPath of [`${file}.answer`, '']) assert.equal(http.PostJson(`${url}/401`, '{}').BodyStr, 'content');
   // A damaged answer leaves nothing with which a next call could go on.
   assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`), http.DownloadBd(`${url}/damaged`, data)], [null, false, false]);
   assert.deepEqual([fs.statSync(`${file}.damaged`).size, data.NumBytes], [0, 0]);

@@ -74,7 +74,7 @@ void ungzipBeginning(const HttpResponseHeader& header, DataBuffer& body, size_t 
     auto rest = std::as_const(body).bytes();
     // It ends where it was cut.
     if (!decoder.decode(rest, *target.begin(header, quiet), nullptr, quiet)) quiet.LogError("The rest is damaged.");
-    if (!inflated.isEmpty()) body.takeDb(inflated);
+    body.takeDb(inflated);
     if (decoder.isDamaged()) body.clear();
 }
 

@@ -162,10 +162,14 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
         HttpFileTarget file(options.streamPath, FileMode::create, body, options.mostInMemory);
         const bool success = road.run(route, asked, file, nullptr, result);
         if (!file.finish(log)) return result.isWhole = false;
+        ungzipBeginning(result.response, body, options.mostInMemory);  // an error's text
         return success;
     }
     HttpMemoryTarget memory(body, options.mostInMemory);
-    if (!road.run(route, asked, memory, nullptr, result)) return false;
+    if (!road.run(route, asked, memory, nullptr, result)) {
+        ungzipBeginning(result.response, body, options.mostInMemory);  // what a refused login brings, say
+        return false;
+    }
     if (!checkUngzipResponse(result.response, body, options, io.monitor(), log))
         return fail(log, "Failed to ungzip response body.");
     if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= mostOfAnError)) {
