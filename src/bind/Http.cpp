@@ -192,7 +192,8 @@ static constexpr Member own[] = {
     // know. -1: no answer that could be trusted. domain is a host name.
     method<&ClsHttp::OcspCheck>("OcspCheck", withAsync),
     // Sends bytes with any verb, once more where a kept connection ends without an answer. type is as in "image/png";
-    // md5 adds a digest, gzip compresses, which the server must expect.
+    // md5 adds a digest, gzip compresses, which the server must expect. With both, the digest is that of the bytes
+    // given, which strict servers refuse.
     method<&ClsHttp::PBinary>("PBinary", withAsync),
     // As PBinary.
     method<&ClsHttp::PBinaryBd>("PBinaryBd", withAsync),

@@ -7,7 +7,7 @@ namespace quarvel {
 // Takes an event apart that a server has sent ("text/event-stream"): LoadEvent, then Data. Rest.ReadRespBodyStream
 // brings them.
 static constexpr Member members[] = {
-    // Each line ends with CRLF.
+    // Each line ends with CRLF, and has lost the blanks around it: a stream of single words needs its text as it came.
     property<&ClsServerSentEvent::get_Data>("Data"),
     // Empty where the event has none.
     property<&ClsServerSentEvent::get_EventName>("EventName"),
