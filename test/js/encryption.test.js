@@ -207,6 +207,9 @@ test('a file may replace itself, and a wrong tag leaves nothing', () => {
   assert.equal(fs.readFileSync(file('plain'), 'latin1'), 'old');
   assert.ok(one.QvEncryptFile(file('empty', ''), file('none')));
   assert.equal(fs.statSync(file('none')).size, 0);
+  assert.ok(one.QvDecryptFile(file('none'), file('plain')), one.LastErrorText);
+  one.SetEncodedAuthTag('00'.repeat(16), 'hex');
+  assert.equal(one.QvDecryptFile(file('none'), file('plain')), false);
   assert.equal(one.QvEncryptFile(file('missing'), file('none')), false);
 });
 

@@ -18,7 +18,10 @@ bool _qvCrypt::sourceToOutput(bool encrypting, _qvSymSettings& settings, _qvData
     piece.setSecure(true);
     result.setSecure(true);
     uint64_t done = 0;
-    for (bool started = false, end = source.endOfStream() || total == 0; !end;) {
+    bool started = false, end = source.endOfStream() || total == 0;
+    // An empty message has a tag, too. Where none is expected, it is from the time when empty files got none.
+    const bool hasTag = settings.isGcmOrAead() && (encrypting || !settings.authTag.isEmpty());
+    do {
         piece.clear();
         result.clear();
         // A whole piece, if the source has it, from however many reads.
@@ -36,7 +39,7 @@ bool _qvCrypt::sourceToOutput(bool encrypting, _qvSymSettings& settings, _qvData
         }
         bool success;
         if (!started && end) {
-            if (piece.isEmpty()) return true;
+            if (piece.isEmpty() && !hasTag) return true;
             success = encrypting ? encryptAll(settings, piece, result, log) : decryptAll(settings, piece, result, log);
         } else {
             if (!started && !beginMessage(encrypting, settings, context, log)) return false;
@@ -49,7 +52,7 @@ bool _qvCrypt::sourceToOutput(bool encrypting, _qvSymSettings& settings, _qvData
             return false;
         }
         if (!out.writeDb(result, io, log)) return false;
-    }
+    } while (!end);
     return true;
 }
 
