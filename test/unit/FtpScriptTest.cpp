@@ -400,6 +400,13 @@ TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
         EXPECT_EQ(heard.substr(heard.find("PASV\nSTOR")), "PASV\n" + std::string(each.commands) + "CWD /\n");
         if (!isWhole) EXPECT_EQ(lastReply(), reply);  // and not that to CWD
     }
+    // Nobody knows what would be sent where the server leaves while a file is compared.
+    server.answers["LIST"] = {"150 Go", "-rw-r--r-- 1 zoe staff 3 Jan  1  2090 a\r\n", "226 Done"};
+    server.answers["SIZE"] = {"213 3"};
+    server.answers["RETR"] = {.first = "421 Bye", .closes = true};
+    XString preview;
+    EXPECT_FALSE(uploadFtpTree(walk, {.localRoot = XString(folder + "tree"), .mode = 1, .preview = &preview}));
+    EXPECT_TRUE(has(server.heard(), "RETR a\n")) << errors();
 }
 
 // Some servers refuse a file by ending the handshake of its data connection.

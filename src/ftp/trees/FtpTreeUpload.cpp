@@ -187,7 +187,7 @@ private:
     }
 
     bool isWanted(const std::string& local, const std::string& name, const platform::FileStatus& status,
-                  const FtpListing& there) const {
+                  const FtpListing& there) {
         if (m_rule.all) return true;
         const qvFileInfo* const remote = there.at(there.findFileEntry(name, true));
         SyncRule::File source{int64_t(status.size), status.modified}, target;
@@ -199,17 +199,16 @@ private:
         if (!isDated || source.lastModified < m_walk.oldest) rule.newer = false;
         return rule.takes(source, &target) || (isDated && isCut(name, target, local, source));
     }
-    // Also where that was stopped: the upload will say why.
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
-               const SyncRule::File& here) const {
+               const SyncRule::File& here) {
         TentativeLog log(m_walk.log);
-        bool isStopped = false;
         const auto readEnd = [&](int64_t start, _qvOutput& out) {
+            m_walk.io.initFlags();
             if (m_walk.engine.downloadEnd(name, start, there.size, out, m_walk.io, log)) return true;
-            isStopped = !m_walk.engine.isConnected() || m_walk.isAborted();
+            m_isStopped = !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError();
             return false;
         };
-        return brokeOff(local, here, there, readEnd, log) || isStopped;
+        return brokeOff(local, here, there, readEnd, log) || (m_isStopped && log.failed());
     }
 
     bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
@@ -224,6 +223,7 @@ private:
                    writeStep("p,", withCommas(local) + "," + withCommas(name));
         }
         if (!isWanted(local, name, status, there)) {
+            if (m_isStopped) return false;
             if (m_walk.io.monitor()) m_walk.io.monitor()->consumeProgressNoAbort(int64_t(status.size), m_walk.log);
             return true;
         }
@@ -251,6 +251,7 @@ private:
     std::string m_base, m_current;  // where the session stands; empty when nobody knows
     bool m_usesRelativePaths = false;
     bool m_isIncomplete = false;
+    bool m_isStopped = false;  // while a file was compared
 };
 
 }  // namespace
