@@ -281,7 +281,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::OpaqueVerifyString>("OpaqueVerifyString", setsSuccessItself),
     // Null when the signature doesn't hold.
     method<&ClsVedor2::OpaqueVerifyStringENC>("OpaqueVerifyStringENC", setsSuccessItself),
-    // Old: take Pbkdf2.
+    // Old: take Pbkdf2. It sees no more than the first letter of a password in "utf-16".
     method<&ClsVedor2::Pbkdf1>("Pbkdf1"),
     // Makes a key of numBits from a password, slowly: 600,000 iterations and more with "sha256". The salt is text in
     // the encoding, as the result.

@@ -275,6 +275,15 @@ test('encryption under a password', () => {
   one.LastChunk = false;
   assert.ok(one.EncryptBytes(data).equals(expected));
   assert.ok(one.DecryptBytes(expected).equals(data));
+  // All of the password counts in every charset. What was encrypted under the first letter alone can still be read.
+  one.Charset = 'utf-16';
+  for (const password of ['secret', 's']) {
+    const wide = crypto.createCipheriv('aes-128-cbc', crypto.pbkdf2Sync(Buffer.from(password, password === 's' ? 'latin1' : 'utf16le'), Buffer.alloc(16, 7), 1024, 16, 'sha256'), iv);
+    const sealed = Buffer.concat([wide.update(data), wide.final()]);
+    assert.equal(one.EncryptBytes(data).equals(sealed), password === 'secret');
+    assert.ok(one.DecryptBytes(sealed).equals(data));
+  }
+  one.Charset = 'utf-8';
   one.CryptAlgorithm = 'pbes1';
   for (const algorithm of ['des', 'aes']) {
     one.PbesAlgorithm = algorithm;

@@ -14,7 +14,8 @@ bool WinZipAes::fcrypt_init(int keyBits, const XString& password, std::span<cons
     if (password.getSizeUtf8() > 128) return fail(log, "Password too long");
     const size_t keySize = size_t(bitsOfStrength(strengthOfBits(keyBits))) / 8;
     SecretBytes material;
-    if (!pbkdf2Str(password, DataBuffer(salt), material, "sha1", 1000, 2 * keySize + verifierSize, log)) return false;
+    if (!pbkdf2Str(upToZero(password), DataBuffer(salt), material, "sha1", 1000, 2 * keySize + verifierSize, log))
+        return false;
 
     const auto bytes = std::as_const(material).bytes();
     _qvSymSettings settings;

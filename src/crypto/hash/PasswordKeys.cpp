@@ -12,14 +12,15 @@ namespace quarvel {
 
 namespace {
 
-// A password ends at its first zero byte: what is stored was made so.
 DataBuffer borrowed(TextView password) {
     DataBuffer bytes;
-    bytes.borrowData(password.data(), std::min(password.view().find('\0'), password.size()));
+    bytes.borrowData(password.data(), password.size());
     return bytes;
 }
 
 }  // namespace
+
+TextView upToZero(TextView password) { return password.view().substr(0, password.view().find('\0')); }
 
 bool Pbkdf1(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,
             size_t keyLength) {

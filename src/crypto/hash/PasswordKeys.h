@@ -15,6 +15,9 @@ class _qvCharset;
 
 // Keys from passwords. All of these replace the output, which is wiped when it goes.
 
+// The passwords of keys and archives end at their first zero byte: what is stored was made so.
+TextView upToZero(TextView password);
+
 // RFC 8018. The digest is given by name; one that is not known means SHA-1. No rounds mean one. PBKDF1 gives no more
 // bytes than its digest has.
 bool Pbkdf1(TextView password, const DataBuffer& salt, DataBuffer& out, TextView hashName, int rounds,

@@ -6,6 +6,7 @@
 #include "crypto/asn1/Asn1.h"
 #include "crypto/cipher/PasswordEncryption.h"
 #include "crypto/cipher/SymSettings.h"
+#include "crypto/hash/PasswordKeys.h"
 #include "crypto/random/Random.h"
 
 namespace quarvel {
@@ -130,7 +131,7 @@ bool openPbes1(const Sealed& sealed, const StringBuffer& oid, TextView password,
     if (!work.take(how.rounds, scheme ? scheme->hashName : "md5", 16, log)) return false;
 
     const int rounds = int(how.rounds);
-    const bool ok = scheme ? Pbes1Decrypt(sealed.data, out, password, scheme->hashName, scheme->cipherId,
+    const bool ok = scheme ? Pbes1Decrypt(sealed.data, out, upToZero(password), scheme->hashName, scheme->cipherId,
                                           scheme->keyBits, how.salt, rounds, log)
                            : PBEWithMD5AndTripleDES_decrypt(sealed.data, out, false, password, how.salt, rounds, log);
     return ok && (isDecrypted(sealed.data, out, true) || fail(log, "Password may be incorrect."));
@@ -202,7 +203,7 @@ bool openPbes2(const Sealed& sealed, TextView password, DataBuffer& out, Pkcs8Pr
         if (!filledUp && how.salt.getSize() >= 8) break;
         if (!work.take(how.rounds, prf->hashName, keySize, log)) return false;
         salt.appendDb(how.salt);
-        if (Pbes2Decrypt(sealed.data, out, password, prf->hashName, cipher->cipherId, int(keySize) * 8,
+        if (Pbes2Decrypt(sealed.data, out, upToZero(password), prf->hashName, cipher->cipherId, int(keySize) * 8,
                          int(how.rc2Bits), salt, int(how.rounds), how.iv, log) &&
             isDecrypted(sealed.data, out, true))
             return true;
@@ -361,7 +362,7 @@ bool encapsulatePbes2(const DataBuffer& pkcs8, TextView password, DataBuffer& ou
         log.LogDataUint32("iterationCount", parameters.rounds);
     }
     DataBuffer encrypted, der;
-    bool ok = Pbes2Encrypt(pkcs8, encrypted, password, parameters.prfHash, how.cipherId, how.keyBits,
+    bool ok = Pbes2Encrypt(pkcs8, encrypted, upToZero(password), parameters.prfHash, how.cipherId, how.keyBits,
                            parameters.rc2EffectiveBits, parameters.salt, int(parameters.rounds), parameters.iv, log);
     if (ok) {
         auto root = Asn1::newSequence();

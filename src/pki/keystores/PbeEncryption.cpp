@@ -3,6 +3,7 @@
 #include "core/LogBase.h"
 #include "crypto/cipher/PasswordEncryption.h"
 #include "crypto/cipher/SymSettings.h"
+#include "crypto/hash/PasswordKeys.h"
 #include "crypto/random/Random.h"
 #include "pki/cms/CmsParts.h"
 
@@ -68,7 +69,7 @@ bool PbeEncryption::passwordEncryptData(const DataBuffer& plain, TextView passwo
                                         LogBase& log) const {
     LogContextExitor context(log, "passwordEncryptData");
     if (!m_isPbes2) return encryptPkcs12(plain, password, out, m_pkcs12, log);
-    return Pbes2Encrypt(plain, out, password, m_pbes2.prfHash, m_pbes2.how.cipherId, m_pbes2.how.keyBits, 0,
+    return Pbes2Encrypt(plain, out, upToZero(password), m_pbes2.prfHash, m_pbes2.how.cipherId, m_pbes2.how.keyBits, 0,
                         m_pbes2.salt, int(m_pbes2.rounds), m_pbes2.iv, log);
 }
 

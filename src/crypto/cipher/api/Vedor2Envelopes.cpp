@@ -4,6 +4,7 @@
 #include "crypto/cipher/CryptAes.h"
 #include "crypto/cipher/PasswordEncryption.h"
 #include "crypto/cipher/api/Vedor2.h"
+#include "crypto/hash/PasswordKeys.h"
 #include "pki/api/Cert.h"
 #include "pki/api/PrivateKey.h"
 #include "pki/cms/Enveloping.h"
@@ -38,20 +39,28 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
     get_PbesPassword(passwordText);
     SecretBytes bytes;
     if (!toBytes(passwordText, bytes, log)) return false;
-    const TextView password(bytes.text().substr(0, bytes.text().find('\0')));
-    if (encrypting && password.empty()) return fail(log, "PbesPassword is not set.");
+    if (encrypting && bytes.isEmpty()) return fail(log, "PbesPassword is not set.");
     CipherChoice choice;
     choice.choose(algorithm);
     if (!choice.isKnown("PbesAlgorithm", log)) return false;
     const int cipherId = choice.id, rounds = get_IterationCount();
     const DataBuffer salt = setting(&Settings::salt);
     const _qvSymSettings cipher = cipherSettings();
-    if (!pbes2)
-        return encrypting ? Pbes1Encrypt(in, out, password, hashName, cipherId, salt, rounds, log)
-                          : Pbes1Decrypt(in, out, password, hashName, cipherId, cipher.keyLength, salt, rounds, log);
-    const auto crypt = encrypting ? Pbes2Encrypt : Pbes2Decrypt;
-    return crypt(in, out, password, hashName, cipherId, cipher.keyLength, cipher.rc2EffectiveKeyLength, salt, rounds,
-                 cipher.iv, log);
+    const auto crypt = [&](TextView password, DataBuffer& result) {
+        if (!pbes2)
+            return encrypting
+                       ? Pbes1Encrypt(in, result, password, hashName, cipherId, salt, rounds, log)
+                       : Pbes1Decrypt(in, result, password, hashName, cipherId, cipher.keyLength, salt, rounds, log);
+        return (encrypting ? Pbes2Encrypt : Pbes2Decrypt)(in, result, password, hashName, cipherId, cipher.keyLength,
+                                                          cipher.rc2EffectiveKeyLength, salt, rounds, cipher.iv, log);
+    };
+    const TextView password = bytes.text(), start = upToZero(password);
+    if (encrypting || start.size() == password.size()) return crypt(password, out);
+    // Passwords used to end at their first zero, in UTF-16 behind the first letter. The right one removes the padding.
+    SecretBytes opened, old;
+    const bool isOpen = crypt(password, opened), isOldOpen = crypt(start, old);
+    out.takeDb(isOldOpen && (!isOpen || old.getSize() < opened.getSize()) ? old : opened);
+    return isOpen || isOldOpen;
 }
 
 // Certificates

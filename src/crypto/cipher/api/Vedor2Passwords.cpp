@@ -53,9 +53,8 @@ bool ClsVedor2::Pbkdf1(const XBurnAfterUsing& password, const XString& charset, 
     if (!passwordBytes(password, charset, secret, log))
         return frame.finish(fail(log, "Failed to convert the password."));
     if (!decodeNamed(salt, encoding, saltBytes, log)) return frame.finish(false);
-    const std::string_view text = secret.text();
     const bool done =
-        quarvel::Pbkdf1(text.substr(0, text.find('\0')), saltBytes, key, hashName, iterations, size_t(numBits) / 8);
+        quarvel::Pbkdf1(upToZero(secret.text()), saltBytes, key, hashName, iterations, size_t(numBits) / 8);
     if (log.isVerbose()) log.LogDataInt64("numDerivedBytes", int64_t(key.getSize()));
     return frame.finish(done && encodeNamed(key, encoding, out, log));
 }
