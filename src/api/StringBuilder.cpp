@@ -45,14 +45,12 @@ int ClsStringBuilder::get_Length() const {
     return length;
 }
 
-// The offsets where a range of characters begins and ends.
+// The offsets where a range of characters begins and ends. A pair that is cut belongs to the range in which it begins,
+// so that ranges which follow each other make the whole text.
 std::pair<size_t, size_t> ClsStringBuilder::rangeOf(int start, int count) const {
     if (start < 0 || count <= 0) return {};
     const std::string_view text = m_content.view();
-    const size_t from = m_places.offsetOf(text, size_t(start));
-    // Counted from where the range begins, which is behind a pair that the start would cut.
-    const size_t before = size_t(start) + (from < text.size() && m_places.offsetOf(text, size_t(start) + 1) == from);
-    return {from, m_places.offsetOf(text, before + size_t(count))};
+    return {m_places.offsetOf(text, size_t(start)), m_places.offsetOf(text, size_t(start) + size_t(count))};
 }
 
 void ClsStringBuilder::cut(size_t from, size_t to) {
@@ -365,7 +363,9 @@ bool ClsStringBuilder::Shorten(int numChars) {
     MethodFrame frame(*this, "Shorten", MethodFrame::brief);
     if (numChars <= 0) return true;
     const size_t length = m_places.lengthOf(m_content.view()), drop = std::min(length, size_t(numChars));
-    const size_t end = m_places.offsetOf(m_content.view(), length - drop);
+    size_t end = m_places.offsetOf(m_content.view(), length - drop);
+    // A pair that would be cut goes, too: who shortens a text until it fits would wait for ever.
+    if (countUtf16Units(m_content.view().substr(end)) < drop) end -= 4;
     edit(end).getUtf8SbRw().truncateTo(end);
     return true;
 }
