@@ -98,7 +98,7 @@ bool QuarvelBzip2::compress(std::span<const uint8_t> in, bool finish, _qvOutput&
     return true;
 }
 
-bool QuarvelBzip2::compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log, bool& any) {
+bool QuarvelBzip2::compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     SourceWindow window(in, io, log);
     while (!window.ended()) {
         if (!window.readMore()) {
@@ -106,7 +106,6 @@ bool QuarvelBzip2::compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoPa
             endStream();
             return false;
         }
-        any = any || !window.unread().empty();
         if (!compress(window.unread(), false, out, io, log)) return false;
         window.keep({});
     }
@@ -115,9 +114,7 @@ bool QuarvelBzip2::compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoPa
 
 bool QuarvelBzip2::compressSource(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
     QuarvelBzip2 own;
-    bool any = false;
-    if (!own.openCompressor(log) || !own.compressRest(in, out, io, log, any)) return false;
-    return !any || own.compress({}, true, out, io, log);
+    return own.openCompressor(log) && own.compressRest(in, out, io, log) && own.compress({}, true, out, io, log);
 }
 
 bool QuarvelBzip2::beginCompressSource(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log) {
@@ -129,8 +126,7 @@ bool QuarvelBzip2::moreCompressSource(_qvDataSource& in, _qvOutput& out, const _
         log.LogError("Bzip2 compression stream not initialized.");
         return false;
     }
-    bool any = false;
-    return compressRest(in, out, io, log, any);
+    return compressRest(in, out, io, log);
 }
 
 bool QuarvelBzip2::endCompress(_qvOutput& out, const _qvIoParams& io, LogBase& log) {

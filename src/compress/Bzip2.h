@@ -60,7 +60,7 @@ private:
     struct Stream;
 
     bool openCompressor(LogBase& log);
-    bool compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log, bool& any);
+    bool compressRest(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);
     bool compress(std::span<const uint8_t> in, bool finish, _qvOutput& out, const _qvIoParams& io, LogBase& log);
     void openDecompressor();
     bool decompressRest(_qvDataSource& in, _qvOutput& out, const _qvIoParams& io, LogBase& log);

@@ -344,7 +344,8 @@ test('Bz2 and UnixCompress work with the programs known for them', async (t) => 
   const at = folder(t), bz2 = new Bz2(), unix = new UnixCompress();
   fs.writeFileSync(at('data.txt'), bytes);
   const packed = bz2.CompressMemory(bytes);
-  assert.deepEqual(run('bzip2', ['-dc'], { input: packed }), bytes);
+  for (const data of [bytes, Buffer.alloc(0)])
+    assert.deepEqual(run('bzip2', ['-dc'], { input: bz2.CompressMemory(data) }), data);
   assert.ok(bz2.CompressFile(at('data.txt'), at('data.bz2')) && bz2.UncompressFile(at('data.bz2'), at('data.bz2')));
   assert.deepEqual(fs.readFileSync(at('data.bz2')), bytes);
   assert.deepEqual(bz2.UncompressMemory(run('bzip2', ['-c', at('data.txt')])), bytes);
