@@ -25,7 +25,7 @@ bool ClsHashtable::AddFromXmlSb(ClsStringBuilder& xml) {
     return m_map.loadFromXml(xml.copy(), frame.log());
 }
 
-bool ClsHashtable::AddInt(const XString& key, int value) { return addStr(key, std::to_string(value)); }
+bool ClsHashtable::AddInt(const XString& key, int64_t value) { return addStr(key, std::to_string(value)); }
 
 bool ClsHashtable::AddQueryParams(const XString& query) {
     MethodFrame frame(*this, "AddQueryParams", MethodFrame::brief);
@@ -59,7 +59,7 @@ bool ClsHashtable::Contains(const XString& key) const {
     return m_map.containsKey(key);
 }
 
-bool ClsHashtable::ContainsIntKey(int key) const { return Contains(std::to_string(key).c_str()); }
+bool ClsHashtable::ContainsIntKey(int64_t key) const { return Contains(std::to_string(key).c_str()); }
 
 bool ClsHashtable::GetKeys(ClsStringTable& out) {
     CritSecPairExitor lock(*this, out);
@@ -67,9 +67,9 @@ bool ClsHashtable::GetKeys(ClsStringTable& out) {
     return m_used && out.appendHashMapKeys(m_map, frame.log());
 }
 
-int ClsHashtable::LookupInt(const XString& key) const {
+int64_t ClsHashtable::LookupInt(const XString& key) const {
     StringBuffer value;
-    return lookupStr(key, value) ? value.intValue() : 0;
+    return lookupStr(key, value) ? value.int64Value() : 0;
 }
 
 bool ClsHashtable::LookupStr(const XString& key, XString& out) const { return lookupStr(key, out.getUtf8SbRw()); }

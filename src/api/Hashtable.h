@@ -18,15 +18,15 @@ public:
     bool lookupStr(TextView key, StringBuffer& out) const;
 
     bool AddFromXmlSb(ClsStringBuilder& xml);
-    bool AddInt(const XString& key, int value);
+    bool AddInt(const XString& key, int64_t value);
     bool AddQueryParams(const XString& query);
     bool AddStr(const XString& key, const XString& value) { return addStr(key, value); }
     void Clear();
     bool ClearWithNewCapacity(int capacity);
     bool Contains(const XString& key) const;
-    bool ContainsIntKey(int key) const;
+    bool ContainsIntKey(int64_t key) const;
     bool GetKeys(ClsStringTable& out);
-    int LookupInt(const XString& key) const;
+    int64_t LookupInt(const XString& key) const;
     bool LookupStr(const XString& key, XString& out) const;
     bool Remove(const XString& key);
     bool ToXmlSb(ClsStringBuilder& out);

@@ -21,15 +21,15 @@ uint8_t delimiterOf(const XString& text) {
 
 bool ClsStringBuilder::toString(XString& out) { return GetAsString(out); }
 
-int ClsStringBuilder::get_IntValue() const {
+int64_t ClsStringBuilder::get_IntValue() const {
     CritSecExitor lock(*this);
-    return m_content.intValue();
+    return m_content.getUtf8Sb().int64Value();
 }
 
-void ClsStringBuilder::put_IntValue(int value) {
+void ClsStringBuilder::put_IntValue(int64_t value) {
     CritSecExitor lock(*this);
     edit().clear();
-    edit().appendInt(value);
+    edit().getUtf8SbRw().appendInt64(value);
 }
 
 bool ClsStringBuilder::get_IsBase64() const {
@@ -84,7 +84,7 @@ bool ClsStringBuilder::AppendEncoded(const DataBuffer& bytes, const XString& enc
     return bytes.encodeDB(encoding, text) && editEnd().appendSbUtf8(text);
 }
 
-bool ClsStringBuilder::AppendInt(int value) { return AppendInt64(value); }
+bool ClsStringBuilder::AppendInt(int64_t value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {
     CritSecExitor lock(*this);

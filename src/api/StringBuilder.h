@@ -30,15 +30,15 @@ public:
         return read(m_content);
     }
 
-    int get_IntValue() const;
-    void put_IntValue(int value);
+    int64_t get_IntValue() const;
+    void put_IntValue(int64_t value);
     bool get_IsBase64() const;
     int get_Length() const;
 
     bool Append(const XString& value);
     bool AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes);
     bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
-    bool AppendInt(int value);
+    bool AppendInt(int64_t value);
     bool AppendInt64(int64_t value);
     bool AppendLine(const XString& value, bool crlf);
     bool AppendSb(ClsStringBuilder& other);

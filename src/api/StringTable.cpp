@@ -37,10 +37,10 @@ bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& o
     return m_table.getStrings(out.getUtf8SbRw(), startIndex, count, crlf);
 }
 
-int ClsStringTable::IntAt(int index) const {
+int64_t ClsStringTable::IntAt(int index) const {
     StringBuffer text;
     m_table.getStringSb(index, text);
-    return text.intValue();
+    return text.int64Value();
 }
 
 bool ClsStringTable::SaveToFile(const XString& charset, bool crlf, const XString& path) {

@@ -26,7 +26,7 @@ public:
     void Clear() { m_table.clear(); }
     int FindSubstring(int startIndex, const XString& text, bool caseSensitive);
     bool GetStrings(int startIndex, int count, bool crlf, XString& out);
-    int IntAt(int index) const;
+    int64_t IntAt(int index) const;
     bool SaveToFile(const XString& charset, bool crlf, const XString& path);
     bool Sort(bool ascending, bool caseSensitive);
     bool SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted, bool exceptEscaped);

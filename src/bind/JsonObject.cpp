@@ -118,8 +118,7 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::HasMember>("HasMember"),
     // By its name in this object. -1: there is none.
     method<&ClsJsonObject::IndexOf>("IndexOf", succeedsUnlessNegative),
-    // 0 when there is none: HasMember tells. Up to 2,147,483,647; for larger numbers, 1.5 or 1e5 take
-    // Number(StringOf(path)).
+    // 0 when there is none: HasMember tells. For 1.5 or 1e5 take Number(StringOf(path)).
     method<&ClsJsonObject::IntOf>("IntOf"),
     // Whether there is a null. False when there is nothing: HasMember tells.
     method<&ClsJsonObject::IsNullOf>("IsNullOf"),
@@ -176,7 +175,7 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::UpdateBd>("UpdateBd"),
     // As UpdateString.
     method<&ClsJsonObject::UpdateBool>("UpdateBool"),
-    // As UpdateString. For numbers that are larger, or not whole, there is UpdateNumber.
+    // As UpdateString. For numbers that are not whole there is UpdateNumber.
     method<&ClsJsonObject::UpdateInt>("UpdateInt"),
     // Makes what is missing on the way. An array that is there is emptied; an object stays, and the result is false.
     method<&ClsJsonObject::UpdateNewArray>("UpdateNewArray"),

@@ -14,8 +14,7 @@ inline constexpr Member jsonItemMembers[] = {
     method<&ClsJsonItems::BoolAt>("BoolAt"),
     // The first is 0.
     method<&ClsJsonItems::DeleteAt>("DeleteAt"),
-    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42. Larger numbers than 2,147,483,647
-    // come wrong: for them there is StringAt.
+    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42.
     method<&ClsJsonItems::IntAt>("IntAt"),
     // Whether there is a null; false when there is nothing.
     method<&ClsJsonItems::IsNullAt>("IsNullAt"),

@@ -70,7 +70,7 @@ bool TreeNode::collectBinaryContent(DataBuffer& out, const ExtPtrArray<DataBuffe
     while (TreeNode* node = walk.next()) {
         if (!node->hasContent()) continue;
         if (node->getContentLength() <= 7 && node->hasAttrWithValue("src", "ext")) {
-            const DataBuffer* part = external ? external->elementAt(node->getContentInt()) : nullptr;
+            const DataBuffer* part = external ? external->elementAt(int(node->getContentInt())) : nullptr;
             if (part) out.appendDb(*part);
         } else if (!ContentCoding::decodeBase64ToDb(node->getContentPtr(), out)) {
             return false;

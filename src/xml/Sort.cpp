@@ -19,7 +19,7 @@ struct ByText {
 };
 struct ByNumber {
     bool ascending;
-    bool operator()(int a, int b) const { return ascending ? a < b : b < a; }
+    bool operator()(int64_t a, int64_t b) const { return ascending ? a < b : b < a; }
 };
 
 std::string_view attributeOf(const TreeNode& node, TextView name) {
@@ -49,7 +49,7 @@ void TreeNode::sortChildren(GetKey getKey, Before before) {
 }
 
 using Text = std::optional<std::string_view>;
-using Number = std::optional<int>;
+using Number = std::optional<int64_t>;
 
 void TreeNode::sortByTag(bool ascending, bool caseInsensitive) {
     sortChildren([](const TreeNode& child) { return Text(child.getTag()); }, ByText{ascending, caseInsensitive});
@@ -63,7 +63,7 @@ void TreeNode::sortByAttribute(TextView name, bool ascending, bool caseInsensiti
 }
 // Stored programs rely on it that this one puts the largest first when it is told to ascend.
 void TreeNode::sortByAttributeInt(TextView name, bool ascending) {
-    sortChildren([&](const TreeNode& child) { return Number(StringBuffer(attributeOf(child, name)).intValue()); },
+    sortChildren([&](const TreeNode& child) { return Number(StringBuffer(attributeOf(child, name)).int64Value()); },
                  ByNumber{!ascending});
 }
 void TreeNode::sortRecordsByContent(TextView childTag, bool ascending, bool caseInsensitive) {

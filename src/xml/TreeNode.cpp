@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "core/Ascii.h"
-#include "core/Numbers.h"
 #include "core/Wildcard.h"
 #include "xml/LevelWalk.h"
 
@@ -374,14 +373,10 @@ bool TreeNode::tagMatches(TextView tag, bool caseSensitive) const {
     return same(own, wanted) || same(own.substr(own.find(':') + 1), wanted);
 }
 
-int TreeNode::getContentInt() const {
-    int value = 0;
-    compareContent([&](std::string_view content) {
-        size_t used;
-        value = content.empty() ? 0 : parseDecimalIntEx(content, used);
-        return true;
-    });
-    return value;
+int64_t TreeNode::getContentInt() const {
+    StringBuffer content;
+    copyDecodedContent(content);
+    return content.int64Value();
 }
 
 void TreeNode::setContent(TextView text) {

@@ -164,7 +164,7 @@ public:
     std::string_view getContentPtr() const { return m_content.view(); }
     size_t getContentLength() const { return m_content.size(); }
     bool hasContent() const { return !m_content.empty(); }
-    int getContentInt() const;
+    int64_t getContentInt() const;
     void copyDecodedContent(StringBuffer& out) const;  // appends it with its references resolved
     void setContent(TextView text);
     void appendContent(TextView text);

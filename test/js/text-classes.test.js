@@ -155,8 +155,8 @@ test('StringTable and Hashtable', () => {
   assert.equal(table.GetStrings(0, 2, false), 'a\n"b|c"\n');
   assert.equal(table.GetStrings(4, 0, false), null);
   assert.ok(map.AddQueryParams('a=1&b=x%20y&c&a=2&%C3%A9=+%26&=none'));
-  assert.ok(map.AddInt('n', -5));
-  assert.deepEqual(['a', 'b', 'c', 'é', 'n', 'zz'].map((k) => map.LookupStr(k)), ['2', 'x y', '', ' &', '-5', null]);
+  assert.ok(map.AddInt('n', -5e9));
+  assert.deepEqual(['a', 'b', 'c', 'é', 'n', 'zz'].map((k) => map.LookupStr(k)), ['2', 'x y', '', ' &', '-5000000000', null]);
   assert.equal(other.GetKeys(table), false);
   table.Clear();
   assert.ok(map.GetKeys(table));

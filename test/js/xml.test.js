@@ -237,7 +237,7 @@ test('Xml makes and changes children', () => {
     [text, 'NewChildBefore', [2, 'c', ''], 'c', '<r><a>1</a><b/><c/></r>'],
     [text, 'FindOrAddNewChild', ['a'], 'a=1'], [text, 'FindOrAddNewChild', ['b|c'], 'c', '<r><a>1</a><b><c/></b></r>'],
     [text, 'UpdateChildContent', ['b|c', '>'], undefined, '<r><a>1</a><b><c>&gt;</c></b></r>'],
-    [text, 'UpdateChildContentInt', ['a', 7], undefined, '<r><a>7</a><b/></r>'],
+    [text, 'UpdateChildContentInt', ['a', 7e9], undefined, '<r><a>7000000000</a><b/></r>'],
     [text, 'UpdateAt', ['c|d', true, 'x'], true, '<r><a>1</a><b/><c><d>x</d></c></r>'],
     [text, 'UpdateAt', ['c|d', false, 'x'], false],
     [text, 'UpdateAttrAt', ['b', false, 'x', '"'], true, '<r><a>1</a><b x="&quot;"/></r>'],
@@ -349,8 +349,8 @@ test('Xml reads and changes content', () => {
   xml.Content = 'x]]>y';
   assert.strictEqual(load(xml.GetXml()).Content, 'x]]>y');
   xml.Cdata = false;
-  xml.ContentInt = -3;
-  assert.deepStrictEqual([xml.ContentInt, xml.Content], [-3, '-3']);
+  xml.ContentInt = -3e9;
+  assert.deepStrictEqual([xml.ContentInt, xml.Content], [-3e9, '-3000000000']);
   xml.Content = 'YWJj\r\nZA==';
   assert.ok(xml.IsBase64);
 });

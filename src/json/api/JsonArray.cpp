@@ -54,7 +54,7 @@ bool ClsJsonArray::AddBoolAt(int index, bool value) {
     return add(index, jsonBool(value));
 }
 
-bool ClsJsonArray::AddIntAt(int index, int value) {
+bool ClsJsonArray::AddIntAt(int index, int64_t value) {
     MethodFrame frame(*this, "AddIntAt", MethodFrame::brief);
     return add(index, jsonWord(std::to_string(value)));
 }

@@ -22,7 +22,7 @@ public:
     // An index that is not there adds at the end.
     bool AddArrayAt(int index);
     bool AddBoolAt(int index, bool value);
-    bool AddIntAt(int index, int value);
+    bool AddIntAt(int index, int64_t value);
     bool AddNullAt(int index);
     bool AddNumberAt(int index, const XString& number);
     bool AddObjectAt(int index);

@@ -27,10 +27,10 @@ bool ClsJsonItems::DeleteAt(int index) {
     return items && items->removeAt(index);
 }
 
-int ClsJsonItems::IntAt(int index) {
+int64_t ClsJsonItems::IntAt(int index) {
     MethodFrame frame(*this, "IntAt", MethodFrame::brief);
     StringBuffer text;
-    return textAt(index, text) ? text.intValue() : 0;
+    return textAt(index, text) ? text.int64Value() : 0;
 }
 
 bool ClsJsonItems::IsNullAt(int index) {
@@ -44,7 +44,7 @@ bool ClsJsonItems::SetBoolAt(int index, bool value) {
     return set(index, jsonBool(value));
 }
 
-bool ClsJsonItems::SetIntAt(int index, int value) {
+bool ClsJsonItems::SetIntAt(int index, int64_t value) {
     MethodFrame frame(*this, "SetIntAt", MethodFrame::brief);
     return set(index, jsonWord(std::to_string(value)));
 }

@@ -15,10 +15,10 @@ public:
     int get_Size() const;
     bool BoolAt(int index);
     bool DeleteAt(int index);
-    int IntAt(int index);
+    int64_t IntAt(int index);
     bool IsNullAt(int index);
     bool SetBoolAt(int index, bool value);
-    bool SetIntAt(int index, int value);
+    bool SetIntAt(int index, int64_t value);
     bool SetNullAt(int index);
     bool SetStringAt(int index, const XString& value);
     bool StringAt(int index, XString& out);

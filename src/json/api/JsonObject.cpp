@@ -245,7 +245,7 @@ bool ClsJsonObject::AddBoolAt(int index, const XString& name, bool value) {
     return add(index, name, jsonBool(value));
 }
 
-bool ClsJsonObject::AddIntAt(int index, const XString& name, int value) {
+bool ClsJsonObject::AddIntAt(int index, const XString& name, int64_t value) {
     MethodFrame frame(*this, "AddIntAt", MethodFrame::brief);
     return add(index, name, jsonWord(std::to_string(value)));
 }
@@ -298,7 +298,7 @@ bool ClsJsonObject::AppendBool(const XString& name, bool value) {
     return add(-1, name, jsonBool(value));
 }
 
-bool ClsJsonObject::AppendInt(const XString& name, int value) {
+bool ClsJsonObject::AppendInt(const XString& name, int64_t value) {
     MethodFrame frame(*this, "AppendInt", MethodFrame::brief);
     return add(-1, name, jsonWord(std::to_string(value)));
 }

@@ -46,7 +46,7 @@ public:
     bool stringOfPrefixed(TextView path, StringBuffer& out, LogBase& log) const;
     bool updateString(TextView path, TextView value, LogBase& log);  // these four with prefix
     bool updateNumber(TextView path, TextView number, LogBase& log);
-    bool updateInt(TextView path, int value, LogBase& log);
+    bool updateInt(TextView path, int64_t value, LogBase& log);
     bool updateBool(TextView path, bool value, LogBase& log);
     void setPathPrefix(TextView prefix);
 
@@ -96,7 +96,7 @@ public:
     bool AddArrayAt(int index, const XString& name);
     bool AddArrayCopyAt(int index, const XString& name, ClsJsonArray& array);
     bool AddBoolAt(int index, const XString& name, bool value);
-    bool AddIntAt(int index, const XString& name, int value);
+    bool AddIntAt(int index, const XString& name, int64_t value);
     bool AddNullAt(int index, const XString& name);
     bool AddNumberAt(int index, const XString& name, const XString& number);
     bool AddObjectAt(int index, const XString& name);
@@ -105,7 +105,7 @@ public:
     Ref<ClsJsonArray> AppendArray(const XString& name);
     bool AppendArrayCopy(const XString& name, ClsJsonArray& array);
     bool AppendBool(const XString& name, bool value);
-    bool AppendInt(const XString& name, int value);
+    bool AppendInt(const XString& name, int64_t value);
     Ref<ClsJsonObject> AppendObject(const XString& name);
     bool AppendObjectCopy(const XString& name, ClsJsonObject& object);
     bool AppendString(const XString& name, const XString& value);
@@ -128,11 +128,11 @@ public:
     bool FindRecordString(const XString& arrayPath, const XString& pathInRecord, const XString& value,
                           bool caseSensitive, const XString& resultPath, XString& out);
     bool HasMember(const XString& path);
-    int IntOf(const XString& path);
+    int64_t IntOf(const XString& path);
     bool IsNullOf(const XString& path);
     int JsonTypeOf(const XString& path);
     bool SetBoolOf(const XString& path, bool value) { return UpdateBool(path, value); }
-    bool SetIntOf(const XString& path, int value) { return UpdateInt(path, value); }
+    bool SetIntOf(const XString& path, int64_t value) { return UpdateInt(path, value); }
     bool SetNullOf(const XString& path) { return UpdateNull(path); }
     bool SetNumberOf(const XString& path, const XString& number) { return UpdateNumber(path, number); }
     bool SetStringOf(const XString& path, const XString& value) { return UpdateString(path, value); }
@@ -141,7 +141,7 @@ public:
     bool StringOfSb(const XString& path, ClsStringBuilder& out);
     bool UpdateBd(const XString& path, const XString& encoding, ClsBinData& value);
     bool UpdateBool(const XString& path, bool value);
-    bool UpdateInt(const XString& path, int value);
+    bool UpdateInt(const XString& path, int64_t value);
     bool UpdateNewArray(const XString& path);
     bool UpdateNewObject(const XString& path);
     bool UpdateNull(const XString& path);

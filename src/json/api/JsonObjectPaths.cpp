@@ -110,9 +110,10 @@ bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
     return stringOfPrefixed(path, text, frame.log()) && out.append(XString(text));
 }
 
-int ClsJsonObject::IntOf(const XString& path) {
+int64_t ClsJsonObject::IntOf(const XString& path) {
     MethodFrame frame(*this, "IntOf", MethodFrame::brief);
-    return intOf(prefixed(path), frame.log());
+    StringBuffer text;
+    return appendStringOf(prefixed(path), text, frame.log()) ? text.int64Value() : 0;
 }
 
 bool ClsJsonObject::BoolOf(const XString& path) {
@@ -219,7 +220,7 @@ bool ClsJsonObject::updateNumber(TextView path, TextView number, LogBase& log) {
     return readJsonNumber(number, value, log) && setValueAtPath(prefixed(path), std::move(value), log);
 }
 
-bool ClsJsonObject::updateInt(TextView path, int value, LogBase& log) {
+bool ClsJsonObject::updateInt(TextView path, int64_t value, LogBase& log) {
     return updateNumber(path, std::to_string(value), log);
 }
 
@@ -240,7 +241,7 @@ bool ClsJsonObject::UpdateBool(const XString& path, bool value) {
     return updateBool(path, value, frame.log());
 }
 
-bool ClsJsonObject::UpdateInt(const XString& path, int value) {
+bool ClsJsonObject::UpdateInt(const XString& path, int64_t value) {
     MethodFrame frame(*this, "UpdateInt", MethodFrame::brief);
     return updateInt(path, value, frame.log());
 }

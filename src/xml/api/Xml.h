@@ -122,11 +122,11 @@ public:
     Ref<ClsXml> newChildAtUtf8(int index, TextView tag, TextView content);
     bool addAttributeUtf8(TextView name, TextView value);  // beside others of that name
     bool updateAttributeUtf8(TextView name, TextView value);
-    bool updateAttributeIntUtf8(TextView name, int value, LogBase& log);
+    bool updateAttributeIntUtf8(TextView name, int64_t value, LogBase& log);
     bool updateAttrAtUtf8(TextView tagPath, bool create, TextView name, TextView value, LogBase& log);
     bool updateAttrAtQuiet(TextView tagPath, bool create, TextView name, TextView value);
     bool updateChildContentUtf8(TextView tagPath, TextView content);
-    bool updateChildContentIntUtf8(TextView tagPath, int value);
+    bool updateChildContentIntUtf8(TextView tagPath, int64_t value);
     bool updateChildContentUInt(TextView tagPath, uint32_t value);
     bool updateChildContentBoolUtf8(TextView tagPath, bool value);  // "1" or "0"
     bool removeAttributeUtf8(TextView name);
@@ -166,8 +166,8 @@ public:
     void put_Cdata(bool cdata);
     void get_Content(XString& out);
     void put_Content(const XString& content) { setContentUtf8(content); }
-    int get_ContentInt();
-    void put_ContentInt(int value);
+    int64_t get_ContentInt();
+    void put_ContentInt(int64_t value);
     bool get_IsBase64();
     int get_NumAttributes();
     int get_NumChildren();
@@ -258,25 +258,25 @@ public:
     bool GetChildContentByIndex(int index, XString& out);
     bool GetChildTag(int index, XString& out);
     bool GetChildTagByIndex(int index, XString& out);
-    int GetChildIntValue(const XString& tagPath);
+    int64_t GetChildIntValue(const XString& tagPath);
     bool GetChildBoolValue(const XString& tagPath);
     bool GetChildAttrValue(const XString& tagPath, const XString& name, XString& out);
     bool GetAttrValue(const XString& name, XString& out);
-    int GetAttrValueInt(const XString& name);
+    int64_t GetAttrValueInt(const XString& name);
     bool GetAttributeName(int index, XString& out);
     bool GetAttributeValue(int index, XString& out);
-    int GetAttributeValueInt(int index);
+    int64_t GetAttributeValueInt(int index);
     bool TagContent(const XString& tag, XString& out);
 
     // Changing the tree (XmlEditing.cpp)
     Ref<ClsXml> NewChild(const XString& tagPath, const XString& content);
     bool NewChild2(const XString& tagPath, const XString& content);
-    bool NewChildInt2(const XString& tagPath, int value);
+    bool NewChildInt2(const XString& tagPath, int64_t value);
     Ref<ClsXml> NewChildAfter(int index, const XString& tag, const XString& content);
     Ref<ClsXml> NewChildBefore(int index, const XString& tag, const XString& content);
     Ref<ClsXml> FindOrAddNewChild(const XString& tagPath);
     void UpdateChildContent(const XString& tagPath, const XString& content);
-    void UpdateChildContentInt(const XString& tagPath, int value);
+    void UpdateChildContentInt(const XString& tagPath, int64_t value);
     bool UpdateAt(const XString& tagPath, bool create, const XString& content);
     bool UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value);
     void RemoveChild(const XString& tagPath);
@@ -298,20 +298,20 @@ public:
 
     // Changing attributes (XmlAttributes.cpp)
     bool AddAttribute(const XString& name, const XString& value);
-    bool AddAttributeInt(const XString& name, int value);
+    bool AddAttributeInt(const XString& name, int64_t value);
     bool AddOrUpdateAttribute(const XString& name, const XString& value);
-    bool AddOrUpdateAttributeI(const XString& name, int value);
+    bool AddOrUpdateAttributeI(const XString& name, int64_t value);
     bool UpdateAttribute(const XString& name, const XString& value);
-    bool UpdateAttributeInt(const XString& name, int value);
-    bool AddToAttribute(const XString& name, int amount);
+    bool UpdateAttributeInt(const XString& name, int64_t value);
+    bool AddToAttribute(const XString& name, int64_t amount);
     bool RemoveAttribute(const XString& name);
     bool RemoveAllAttributes();
     int PruneAttribute(const XString& name);
 
     // Content (XmlContent.cpp)
     bool AppendToContent(const XString& text);
-    bool AddToContent(int amount);
-    bool AddToChildContent(const XString& tag, int amount);
+    bool AddToContent(int64_t amount);
+    bool AddToChildContent(const XString& tag, int64_t amount);
     bool AccumulateTagContent(const XString& tag, const XString& skipTags, XString& out);
     bool DecodeEntities(const XString& text, XString& out);
     bool BEncodeContent(const XString& charset, const DataBuffer& bytes);

@@ -11,7 +11,7 @@ bool ClsXml::addAttributeUtf8(TextView name, TextView value) {
 bool ClsXml::updateAttributeUtf8(TextView name, TextView value) {
     return onElement([&](TreeNode& node) { return (node.updateAttribute(trimmed(name), value), true); });
 }
-bool ClsXml::updateAttributeIntUtf8(TextView name, int value, LogBase&) {
+bool ClsXml::updateAttributeIntUtf8(TextView name, int64_t value, LogBase&) {
     return !name.isNone() && updateAttributeUtf8(name, std::to_string(value));
 }
 bool ClsXml::removeAttributeUtf8(TextView name) {
@@ -22,7 +22,7 @@ bool ClsXml::AddAttribute(const XString& name, const XString& value) {
     MethodFrame frame(*this, "AddAttribute", MethodFrame::brief);
     return addAttributeUtf8(name, value);
 }
-bool ClsXml::AddAttributeInt(const XString& name, int value) {
+bool ClsXml::AddAttributeInt(const XString& name, int64_t value) {
     MethodFrame frame(*this, "AddAttributeInt", MethodFrame::brief);
     return addAttributeUtf8(name, std::to_string(value));
 }
@@ -30,7 +30,7 @@ bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
     MethodFrame frame(*this, "AddOrUpdateAttribute", MethodFrame::brief);
     return updateAttributeUtf8(name, value);
 }
-bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
+bool ClsXml::AddOrUpdateAttributeI(const XString& name, int64_t value) {
     MethodFrame frame(*this, "AddOrUpdateAttributeI", MethodFrame::brief);
     return updateAttributeUtf8(name, std::to_string(value));
 }
@@ -38,11 +38,11 @@ bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
     MethodFrame frame(*this, "UpdateAttribute", MethodFrame::brief);
     return updateAttributeUtf8(name, value);
 }
-bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
+bool ClsXml::UpdateAttributeInt(const XString& name, int64_t value) {
     MethodFrame frame(*this, "UpdateAttributeInt", MethodFrame::brief);
     return !trimmed(name).empty() && updateAttributeUtf8(name, std::to_string(value));
 }
-bool ClsXml::AddToAttribute(const XString& name, int amount) {
+bool ClsXml::AddToAttribute(const XString& name, int64_t amount) {
     return inMethod("AddToAttribute", [&](TreeNode& node) {
         StringBuffer value, cleaned;
         std::string_view stored = TreeNode::attributeName(trimmed(name), cleaned);

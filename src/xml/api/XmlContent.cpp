@@ -12,7 +12,7 @@ namespace quarvel {
 bool ClsXml::setContentUtf8(TextView content) {
     return onElement([&](TreeNode& node) { return (node.setContent(content), true); });
 }
-void ClsXml::put_ContentInt(int value) { setContentUtf8(std::to_string(value)); }
+void ClsXml::put_ContentInt(int64_t value) { setContentUtf8(std::to_string(value)); }
 bool ClsXml::get_Cdata() {
     return onElement([](TreeNode& node) { return node.isCdata(); });
 }
@@ -27,15 +27,15 @@ bool ClsXml::AppendToContent(const XString& text) {
     return inMethod("AppendToContent", [&](TreeNode& node) { return (node.appendContent(text), true); });
 }
 
-static bool addToContent(TreeNode& node, int amount) {
+static bool addToContent(TreeNode& node, int64_t amount) {
     StringBuffer number;
     node.copyDecodedContent(number);
     return (node.setContent(std::to_string(number.int64Value() + amount)), true);
 }
-bool ClsXml::AddToContent(int amount) {
+bool ClsXml::AddToContent(int64_t amount) {
     return inMethod("AddToContent", [&](TreeNode& node) { return addToContent(node, amount); });
 }
-bool ClsXml::AddToChildContent(const XString& tag, int amount) {
+bool ClsXml::AddToChildContent(const XString& tag, int64_t amount) {
     return inMethod("AddToChildContent", [&](TreeNode& node) {
         TreeNode* child = node.getChildWithTag(tag);
         return child ? addToContent(*child, amount) : makeChild(node, tag, std::to_string(amount), log()) != nullptr;

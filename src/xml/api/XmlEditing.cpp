@@ -36,7 +36,7 @@ bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
     MethodFrame frame(*this, "NewChild2", MethodFrame::brief);
     return newChild2Utf8(tagPath, content);
 }
-bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
+bool ClsXml::NewChildInt2(const XString& tagPath, int64_t value) {
     MethodFrame frame(*this, "NewChildInt2", MethodFrame::brief);
     return newChild2Utf8(tagPath, std::to_string(value));
 }
@@ -80,7 +80,7 @@ bool ClsXml::updateChildContentUtf8(TextView tagPath, TextView content) {
         return found != nullptr;
     });
 }
-bool ClsXml::updateChildContentIntUtf8(TextView tagPath, int value) {
+bool ClsXml::updateChildContentIntUtf8(TextView tagPath, int64_t value) {
     return updateChildContentUtf8(tagPath, std::to_string(value));
 }
 bool ClsXml::updateChildContentUInt(TextView tagPath, uint32_t value) {
@@ -93,7 +93,7 @@ void ClsXml::UpdateChildContent(const XString& tagPath, const XString& content) 
     MethodFrame frame(*this, "UpdateChildContent", MethodFrame::brief);
     updateChildContentUtf8(tagPath, content);
 }
-void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
+void ClsXml::UpdateChildContentInt(const XString& tagPath, int64_t value) {
     MethodFrame frame(*this, "UpdateChildContentInt", MethodFrame::brief);
     updateChildContentIntUtf8(tagPath, value);
 }

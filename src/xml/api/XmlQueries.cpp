@@ -171,7 +171,7 @@ void ClsXml::getHtmlContentSb(StringBuffer& out) {
     });
 }
 void ClsXml::get_Content(XString& out) { getContentSb(out.getUtf8SbRw()); }
-int ClsXml::get_ContentInt() {
+int64_t ClsXml::get_ContentInt() {
     return onElement([](TreeNode& node) { return node.getContentInt(); });
 }
 bool ClsXml::contentEqualsUtf8(TextView content) {
@@ -224,11 +224,11 @@ std::string_view ClsXml::getChildContentPtrByIndex(int index) {
     });
 }
 int ClsXml::getChildIntValueUtf8(TextView tagPath) {
-    return atPath(tagPath, [](TreeNode& node) { return node.getContentInt(); });
+    return atPath(tagPath, [](TreeNode& node) { return int(node.getContentInt()); });
 }
-int ClsXml::GetChildIntValue(const XString& tagPath) {
+int64_t ClsXml::GetChildIntValue(const XString& tagPath) {
     MethodFrame frame(*this, "GetChildIntValue", MethodFrame::brief);
-    return getChildIntValueUtf8(tagPath);
+    return atPath(tagPath, [](TreeNode& node) { return node.getContentInt(); });
 }
 bool ClsXml::getChildBoolUtf8(TextView tagPath, bool& out) {
     out = false;
@@ -275,9 +275,10 @@ int ClsXml::getAttrValueIntUtf8(TextView name) {
     StringBuffer value;
     return getAttrValueUtf8(name, value) ? value.intValue() : 0;
 }
-int ClsXml::GetAttrValueInt(const XString& name) {
+int64_t ClsXml::GetAttrValueInt(const XString& name) {
     MethodFrame frame(*this, "GetAttrValueInt", MethodFrame::brief);
-    return getAttrValueIntUtf8(name);
+    StringBuffer value;
+    return getAttrValueUtf8(name, value) ? value.int64Value() : 0;
 }
 bool ClsXml::getChildAttrValueUtf8(TextView tag, TextView name, StringBuffer& out) {
     out.clear();
@@ -307,10 +308,10 @@ bool ClsXml::GetAttributeValue(int index, XString& out) {
     MethodFrame frame(*this, "GetAttributeValue", MethodFrame::brief);
     return getAttributeValueAtUtf8(index, out.getUtf8SbRw());
 }
-int ClsXml::GetAttributeValueInt(int index) {
+int64_t ClsXml::GetAttributeValueInt(int index) {
     MethodFrame frame(*this, "GetAttributeValueInt", MethodFrame::brief);
     StringBuffer value;
-    return getAttributeValueAtUtf8(index, value) ? value.intValue() : 0;
+    return getAttributeValueAtUtf8(index, value) ? value.int64Value() : 0;
 }
 bool ClsXml::HasAttribute(const XString& name) {
     return inMethod("HasAttribute", [&](TreeNode& node) { return node.hasAttribute(name); });
