@@ -394,10 +394,11 @@ test('Xml keeps binary content, compressed and encrypted', () => inFolder((folde
   assert.ok(a.DecryptContent('secret') && a.Content === 'é & b' && !a.Cdata);
   assert.ok(a.ZipContent() && a.IsBase64 && a.UnzipContent() && a.Content === 'é & b' && a.Cdata);
   a.Cdata = false;
+  a.Content = ' é & b ';
 
   const before = xml.GetXml();
   assert.ok(xml.ZipTree());
-  assert.deepStrictEqual([xml.NumChildren, xml.GetAttrValue('k'), at(a)], [0, 'v', 'a=é & b']);
+  assert.deepStrictEqual([xml.NumChildren, xml.GetAttrValue('k'), at(a)], [0, 'v', 'a= é & b ']);
   xml.NewChild2('first', '');
   assert.ok(xml.UnzipTree());
   xml.RemoveChild('first');

@@ -268,7 +268,7 @@ bool ClsXml::UnzipTree() {
         if (!node.hasContent()) return true;
         DataBuffer xml;
         if (!unzipContent(node, xml, log())) return false;
-        auto tree = TreeNode::parseXmlDb(xml, {});
+        auto tree = TreeNode::parseXmlDb(xml, {.trimContent = false});
         if (!tree) {
             log().LogError("Failed to parse unzipped XML");
             return false;
