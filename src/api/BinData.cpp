@@ -129,18 +129,18 @@ bool ClsBinData::ContentsEqual(ClsBinData& other) {
     return m_data.equals(other.m_data);
 }
 
-int ClsBinData::FindString(const XString& text, int startIndex, const XString& charset) {
+int64_t ClsBinData::FindString(const XString& text, int64_t startIndex, const XString& charset) {
     MethodFrame frame(*this, "FindString", MethodFrame::brief);
     DataBuffer wanted;
     if (!text.getConvertedByName(charset, wanted)) {
         wanted.clear();
         wanted.appendStr(text);
     }
-    size_t start = size_t(std::max(startIndex, 0));
-    if (wanted.isEmpty()) return start <= m_data.getSize() ? int(start) : -1;
+    size_t start = size_t(std::max<int64_t>(startIndex, 0));
+    if (wanted.isEmpty()) return start <= m_data.getSize() ? int64_t(start) : -1;
     bool found = false;
     size_t at = m_data.findBytesIdx(std::as_const(wanted).getData(), wanted.getSize(), found, start);
-    return found ? int(at) : -1;
+    return found ? int64_t(at) : -1;
 }
 
 bool ClsBinData::GetBinary(DataBuffer& out) {
@@ -151,7 +151,7 @@ bool ClsBinData::GetBinary(DataBuffer& out) {
 namespace {
 
 // The bytes from an offset on: this many at most, all of them for a negative count.
-std::span<const uint8_t> chunkOf(const DataBuffer& data, int offset, int count) {
+std::span<const uint8_t> chunkOf(const DataBuffer& data, int64_t offset, int64_t count) {
     if (offset < 0 || size_t(offset) >= data.getSize()) return {};
     auto rest = data.bytes().subspan(size_t(offset));
     return count < 0 ? rest : rest.first(std::min(size_t(count), rest.size()));
@@ -159,7 +159,7 @@ std::span<const uint8_t> chunkOf(const DataBuffer& data, int offset, int count) 
 
 }  // namespace
 
-bool ClsBinData::GetBinaryChunk(int offset, int count, DataBuffer& out) {
+bool ClsBinData::GetBinaryChunk(int64_t offset, int64_t count, DataBuffer& out) {
     MethodFrame frame(*this, "GetBinaryChunk", MethodFrame::brief);
     auto chunk = chunkOf(m_data, offset, count);
     return chunk.data() && out.append(chunk);
@@ -172,7 +172,7 @@ bool ClsBinData::GetEncoded(const XString& encoding, XString& out) {
     return encode.encodeBinary(m_data, out, false, frame.log());
 }
 
-bool ClsBinData::GetEncodedChunk(int offset, int count, const XString& encoding, XString& out) {
+bool ClsBinData::GetEncodedChunk(int64_t offset, int64_t count, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "GetEncodedChunk", MethodFrame::brief);
     auto chunk = chunkOf(m_data, offset, count);
     return chunk.data() && DataBuffer::encodeByName(encoding, chunk.data(), chunk.size(), out.getUtf8SbRw());
@@ -201,7 +201,7 @@ bool ClsBinData::GetString(const XString& charset, XString& out) {
     return out.appendFromCharsetDb(m_data, charset);
 }
 
-bool ClsBinData::GetTextChunk(int startIndex, int count, const XString& charset, XString& out) {
+bool ClsBinData::GetTextChunk(int64_t startIndex, int64_t count, const XString& charset, XString& out) {
     MethodFrame frame(*this, "GetTextChunk", MethodFrame::brief);
     if (startIndex < 0 || count < 0 || size_t(startIndex) + size_t(count) > m_data.getSize()) return false;
     return out.appendFromCharsetN(m_data.bytes().data() + startIndex, size_t(count), charset);
@@ -223,7 +223,7 @@ bool ClsBinData::LoadFile(const XString& path) {
     return m_data.loadFileX(path, frame.log());
 }
 
-bool ClsBinData::RemoveChunk(int offset, int count) {
+bool ClsBinData::RemoveChunk(int64_t offset, int64_t count) {
     MethodFrame frame(*this, "RemoveChunk", MethodFrame::brief);
     return m_data.removeChunk(offset, count);
 }

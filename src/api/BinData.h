@@ -59,22 +59,22 @@ public:
     bool AppendString(const XString& text, const XString& charset);
     bool Clear();
     bool ContentsEqual(ClsBinData& other);
-    int FindString(const XString& text, int startIndex, const XString& charset);
+    int64_t FindString(const XString& text, int64_t startIndex, const XString& charset);
     bool GetBinary(DataBuffer& out);
-    bool GetBinaryChunk(int offset, int count, DataBuffer& out);
+    bool GetBinaryChunk(int64_t offset, int64_t count, DataBuffer& out);
     bool GetEncoded(const XString& encoding, XString& out);
-    bool GetEncodedChunk(int offset, int count, const XString& encoding, XString& out);
+    bool GetEncodedChunk(int64_t offset, int64_t count, const XString& encoding, XString& out);
     bool GetEncodedSb(const XString& encoding, ClsStringBuilder& out);
     int GetInt2(int index, bool littleEndian) const { return int16_t(number(index, 2, littleEndian)); }
     int GetUInt2(int index, bool littleEndian) const { return int(number(index, 2, littleEndian)); }
     int GetInt4(int index, bool littleEndian) const { return int(number(index, 4, littleEndian)); }
     int64_t GetUInt4(int index, bool littleEndian) const { return number(index, 4, littleEndian); }
     bool GetString(const XString& charset, XString& out);
-    bool GetTextChunk(int startIndex, int count, const XString& charset, XString& out);
+    bool GetTextChunk(int64_t startIndex, int64_t count, const XString& charset, XString& out);
     bool LoadBinary(const DataBuffer& bytes);
     bool LoadEncoded(TextView text, const XString& encoding);
     bool LoadFile(const XString& path);
-    bool RemoveChunk(int offset, int count);
+    bool RemoveChunk(int64_t offset, int64_t count);
     bool SecureClear();
     bool WriteFile(const XString& path);
 

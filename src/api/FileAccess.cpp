@@ -86,7 +86,7 @@ void ClsFileAccess::FileClose() {
     m_endOfFile = false;
 }
 
-bool ClsFileAccess::read(int count, DataBuffer& out, LogBase& log) {
+bool ClsFileAccess::read(int64_t count, DataBuffer& out, LogBase& log) {
     if (count < 0) return fail(log, "The number of bytes cannot be negative.");
     if (count == 0) return (log.LogError("Requested number of bytes is zero"), true);
     // Memory is taken for what is there, not for what is asked.
@@ -106,12 +106,12 @@ bool ClsFileAccess::read(int count, DataBuffer& out, LogBase& log) {
     return true;
 }
 
-bool ClsFileAccess::FileRead(int maxNumBytes, DataBuffer& out) {
+bool ClsFileAccess::FileRead(int64_t maxNumBytes, DataBuffer& out) {
     MethodFrame frame(*this, "FileRead");
     return read(maxNumBytes, out, frame.log());
 }
 
-bool ClsFileAccess::FileReadBd(int maxNumBytes, ClsBinData& out) {
+bool ClsFileAccess::FileReadBd(int64_t maxNumBytes, ClsBinData& out) {
     MethodFrame frame(*this, "FileReadBd");
     return out.change([&](DataBuffer& bytes) { return read(maxNumBytes, bytes, frame.log()); });
 }
@@ -126,16 +126,17 @@ bool ClsFileAccess::FileWrite(const DataBuffer& data) {
     return write(data.getData(), data.getSize(), frame.log());
 }
 
-bool ClsFileAccess::FileWriteBd(ClsBinData& data, int offset, int numBytes) {
+bool ClsFileAccess::FileWriteBd(ClsBinData& data, int64_t offset, int64_t numBytes) {
     MethodFrame frame(*this, "FileWriteBd");
     return data.read([&](const DataBuffer& bytes) {
-        const size_t start = size_t(std::max(offset, 0));
+        const size_t start = size_t(std::max<int64_t>(offset, 0));
         if (start >= bytes.getSize()) return fail(frame.log(), "The offset is beyond the end of the data.");
-        return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max(numBytes, 0))), frame.log());
+        return write(bytes.getDataAt(start), bytes.countFrom(start, size_t(std::max<int64_t>(numBytes, 0))),
+                     frame.log());
     });
 }
 
-bool ClsFileAccess::FileSeek(int offset, int origin) {
+bool ClsFileAccess::FileSeek(int64_t offset, int origin) {
     MethodFrame frame(*this, "FileSeek");
     return origin == 1 || origin == 2 ? m_file.setFilePointerRelative(offset, origin == 2, frame.log())
                                       : m_file.setFilePointerAbsolute(offset, frame.log());

@@ -28,11 +28,11 @@ public:
     bool OpenForReadWrite(const XString& path);
     bool OpenForAppend(const XString& path);
     void FileClose();
-    bool FileRead(int maxNumBytes, DataBuffer& out);
-    bool FileReadBd(int maxNumBytes, ClsBinData& out);
+    bool FileRead(int64_t maxNumBytes, DataBuffer& out);
+    bool FileReadBd(int64_t maxNumBytes, ClsBinData& out);
     bool FileWrite(const DataBuffer& data);
-    bool FileWriteBd(ClsBinData& data, int offset, int numBytes);
-    bool FileSeek(int offset, int origin);
+    bool FileWriteBd(ClsBinData& data, int64_t offset, int64_t numBytes);
+    bool FileSeek(int64_t offset, int origin);
     bool Truncate();
     bool AppendText(const XString& text, const XString& charset);
     bool AppendAnsi(const XString& text);
@@ -50,7 +50,7 @@ public:
                          const XString& charset, ClsStringBuilder& out);
 
     // The content of files
-    bool SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension, int partSize,
+    bool SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension, int64_t partSize,
                    const XString& destDir);
     bool ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,
                         const XString& path);
@@ -95,7 +95,7 @@ private:
 
     void closeFile();
     bool openAs(TextView method, const XString& path, const platform::OpenMode& mode, bool atEnd);
-    bool read(int count, DataBuffer& out, LogBase& log);
+    bool read(int64_t count, DataBuffer& out, LogBase& log);
     bool readBlock(int index, int blockSize, DataBuffer& out, LogBase& log);
     bool write(const void* bytes, size_t count, LogBase& log);
     bool writeText(const XString& text, const XString& charset, LogBase& log);

@@ -83,7 +83,7 @@ int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginM
 }
 
 bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension,
-                              int partSize, const XString& destDir) {
+                              int64_t partSize, const XString& destDir) {
     MethodFrame frame(*this, "SplitFile");
     return frame.finish(splitFile(path, partPrefix, partExtension, partSize, destDir, frame.log()));
 }

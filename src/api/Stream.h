@@ -43,8 +43,8 @@ public:
     void put_SourceFilePart(int part) {
         if (part >= 0) choose(&Files::part, part);
     }
-    int get_SourceFilePartSize() const { return choice(&Files::partSize); }
-    void put_SourceFilePartSize(int size) {
+    int64_t get_SourceFilePartSize() const { return choice(&Files::partSize); }
+    void put_SourceFilePartSize(int64_t size) {
         if (size >= 0) choose(&Files::partSize, size);
     }
     bool get_StringBom() const {

@@ -68,7 +68,7 @@ bool ClsStringBuilder::Append(const XString& value) {
     return editEnd().appendX(value);
 }
 
-bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes) {
+bool ClsStringBuilder::AppendBd(ClsBinData& data, const XString& charset, int64_t offset, int64_t numBytes) {
     CritSecPairExitor lock(*this, data);
     return data.read([&](const DataBuffer& all) {
         const auto bytes = all.bytes();

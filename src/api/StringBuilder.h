@@ -36,7 +36,7 @@ public:
     int get_Length() const;
 
     bool Append(const XString& value);
-    bool AppendBd(ClsBinData& data, const XString& charset, int offset, int numBytes);
+    bool AppendBd(ClsBinData& data, const XString& charset, int64_t offset, int64_t numBytes);
     bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
     bool AppendInt(int64_t value);
     bool AppendInt64(int64_t value);

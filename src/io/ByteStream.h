@@ -22,7 +22,8 @@ public:
     // Settings, which may change at any time. The names say whether a file is the source, or the sink.
     struct Files {
         StringBuffer source, sink;
-        int part = 0, partSize = 0;  // of the source; without a size, all of it
+        int part = 0;
+        int64_t partSize = 0;  // of the source; without a size, all of it
         bool sinkAppend = false;
 
         bool areSame(const Files& other) const {

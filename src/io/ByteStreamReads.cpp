@@ -25,7 +25,7 @@ bool ByteStream::openSourceFile(LogBase& log) {
     const Files names = files.snapshot();
     if (!file->openDataSourceFile(names.source, log)) return false;
     const int64_t size = file->getFileSize64(&log), partSize = names.partSize;
-    const int64_t start = names.part * partSize;
+    const int64_t start = partSize && names.part > size / partSize ? size : names.part * partSize;
     m_sourceRemaining = size <= 0 && !partSize ? untilItsEnd : std::max<int64_t>(size - start, 0);
     if (partSize) m_sourceRemaining = std::min(m_sourceRemaining, partSize);
     if (start && m_sourceRemaining && !file->seekAbsolute(start, log)) {

@@ -31,10 +31,12 @@ test('an open file is read, written and cut', (t) => {
   assert.ok(file.FileSeek(-3, 2));
   assert.equal(file.FileRead(2).toString(), 'en');
   assert.equal(file.EndOfFile, false);
-  assert.equal(file.FileRead(2 ** 31 - 1).toString(), 'd');
+  assert.equal(file.FileRead(2 ** 32 + 1).toString(), 'd');
   assert.equal(file.EndOfFile, true);
   assert.deepEqual([file.FileRead(0).length, file.LastMethodSuccess], [0, true]);
   assert.deepEqual([file.FileRead(-1).length, file.LastMethodSuccess], [0, false]);
+  assert.ok(file.FileSeek(2 ** 32 + 6, 0));
+  assert.equal(file.FileRead(1).length, 0);
   assert.ok(file.FileSeek(6, 0) && file.FileReadBd(3, data) && file.Truncate());
   assert.equal(data.GetBinary().toString(), '0123456789789');
   assert.ok(file.OpenForAppend(at('a')) && file.AppendAnsi('+'));
@@ -109,6 +111,7 @@ test('files are split, joined and compared', (t) => {
   assert.ok(file.ReassembleFile(at(''), 'part', 'spl', at('part2.spl')));
   assert.ok(fs.readFileSync(at('part2.spl')).equals(content));
   assert.equal(file.SplitFile(at('part2.spl'), 'p', 'x', 0, at('')), false);
+  assert.ok(file.SplitFile(at('part2.spl'), 'whole', 'x', 3e9, at('')));
   // What is split under the same names again, and shorter, leaves nothing of the longer one.
   fs.writeFileSync(at('short'), 'short');
   for (const name of ['part2.spl', 'short']) assert.ok(file.SplitFile(at(name), 'again', 'x', 60000, at('')));

@@ -41,6 +41,9 @@ test('a run copies a file, and tells how far it is', () => {
   assert.equal(copy.Length32, 200_000 - 3 * 65_536);
   assert.ok(copy.RunStream());
   assert.deepEqual(fs.readFileSync(copy.SinkFile), data.subarray(3 * 65_536));
+  copy.SourceFilePartSize = 2 ** 32 + 1;
+  assert.equal(copy.SourceFilePartSize, 2 ** 32 + 1);
+  copy.SourceFilePartSize = 65_536;
   copy.Reset();
   copy.SourceFilePart = 4;
   assert.ok(copy.RunStream());
