@@ -165,6 +165,10 @@ bool _qvGrid::isOpen(TextView line, bool& quoted, bool& escaped) const {
 }
 
 bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& written) const {
+    // A row of one empty cell: a lone delimiter would be two, or text where the reader finds another delimiter.
+    constexpr const char* emptyCell = "\"\"";
+    if (enableQuotes && line.equals(emptyCell)) line.clear();
+    if (enableQuotes && line.isEmpty() && column == 0 && written.isEmpty()) return line.setString(emptyCell);
     bool quoted, escaped;
     isOpen(line, quoted, escaped);
     if (escaped) line.shorten(1);

@@ -184,6 +184,10 @@ test('Csv writes what reads back equal', () => {
   assert.equal(csv.SetCell(0, 0, 'x,y'), false);
   assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);
 
+  const list = new Csv(), listAgain = new Csv(), column = ['a', '', 'b'];
+  column.forEach((cell, row) => list.SetCell(row, 0, cell));
+  listAgain.LoadFromString(list.SaveToString());
+  assert.deepEqual(column.map((_, row) => listAgain.GetCell(row, 0)), column);
 
   const named = new Csv();
   named.LoadFromString('id,"name; title; town"\n1,x');
