@@ -352,7 +352,7 @@ bool RestExchange::bodyToText(const DataBuffer& body, XString& out, LogBase& log
         return fail(log, "Non-text response cannot be returned as a string.");
     }
     m_answer.read([&](auto& answer) { return answer.header.getCharset(charset); });
-    const bool isXml = type.contains("text/xml") || type.contains("application/xml");
+    const bool isXml = type.contains("text/xml") || type.contains("application/xml") || type.contains("+xml");
     DataBuffer xml;
     if (isXml && xml.appendStr(body.text())) xml.convertXmlToUtf8(log);
     const auto text = isXml ? xml.text() : body.text();
