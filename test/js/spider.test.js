@@ -26,10 +26,10 @@ test('a spider visits a site page by page', async (t) => {
     'http://tea.test/robots.txt': 'User-agent: *\nDisallow: /secret',
     'http://tea.test/': `<title>Grüner Tee</title><meta name="description" content="All of it"><meta name="keywords" content="tea">
       <a title="a > b"
- href=/a>a</a> <a href="/secret/b">b</a> <a href="http://milk.test/">milk</a> <a href="/gone">gone</a> <a href="/away">away</a>`,
+ href=/a>a</a> <a href="/secret/b">b</a> <a href="http://milk.test/">milk</a> <a href="/gone">gone</a> <a href="/away?a+b">away</a>`,
     'http://tea.test/a': '<a href="/">back</a> <a href="http://www.tea.test/a">the same</a> <a href="http://www.tea.test/c">c</a>',
     'http://www.tea.test/c': 'c',
-    'http://tea.test/away': '->http://milk.test/tea',
+    'http://tea.test/away?a+b': '->http://milk.test/tea',
     'http://milk.test/tea': '<a href="http://tea.test/hidden">x</a>',
   });
   const spider = through(port);
@@ -42,7 +42,7 @@ test('a spider visits a site page by page', async (t) => {
     ['Grüner Tee', 'All of it', 'tea', 'Thu, 02 Sep 2021 11:15:00 GMT']);
   while (spider.CrawlNext());
   assert.deepEqual(list(spider.NumSpidered, (i) => spider.GetSpideredUrl(i)),
-    ['http://tea.test/', 'http://tea.test/a', 'http://tea.test/away', 'http://www.tea.test/c']);
+    ['http://tea.test/', 'http://tea.test/a', 'http://tea.test/away?a+b', 'http://www.tea.test/c']);
   assert.deepEqual(list(spider.NumFailed, (i) => spider.GetFailedUrl(i)), ['http://tea.test/gone']);
   assert.deepEqual(list(spider.NumOutboundLinks, (i) => spider.GetOutboundLink(i)), ['http://milk.test/', 'http://milk.test/tea']);
   assert.equal(spider.FetchRobotsText(), 'User-agent: *\nDisallow: /secret');

@@ -78,18 +78,18 @@ TEST_F(HttpRoadTest, FollowsRedirectsAsTheirStatusSays) {
         request.contentType.setString("text/x");
         request.setBodyBytes({reinterpret_cast<const uint8_t*>("body"), 4});
         options.redirectVerb.setString(redirectVerb);
-        const std::string answer = post(to(status, "/next?a=b"), request);
+        const std::string answer = post(to(status, "/next?a=b+c"), request);
         EXPECT_EQ(request.getRequestVerb().view(), "POST");
         return answer;
     };
-    const std::string again = "200 POST /next?a=b content-type=text/x body", asked = "200 GET /next?a=b";
+    const std::string again = "200 POST /next?a=b+c content-type=text/x body", asked = "200 GET /next?a=b+c";
     EXPECT_EQ(sent(301, "GET"), again);
     EXPECT_EQ(sent(302, ""), again);
     EXPECT_EQ(sent(302, "GET"), asked);
     EXPECT_EQ(sent(303, ""), asked);
     EXPECT_EQ(sent(307, "GET"), again);
     EXPECT_TRUE(result.wasRedirected);
-    EXPECT_EQ(result.finalRedirectUrl.view(), server.url("/next?a=b"));
+    EXPECT_EQ(result.finalRedirectUrl.view(), server.url("/next?a=b+c"));
 
     EXPECT_EQ(get(to(302, "/next"), "HEAD"), "302 ");
     EXPECT_EQ(result.finalRedirectUrl.view(), server.url("/next"));

@@ -16,6 +16,7 @@ ClsSpider::ClsSpider() {
     put_MaxUrlLen(300);
     put_FetchFromCache(true);
     put_UpdateCache(true);
+    setOption(&HttpControl::keepsPlus, true);
 }
 
 // A robot with a name of its own is no browser. The browser goes first, since it takes the name with it.

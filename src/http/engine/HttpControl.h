@@ -52,6 +52,7 @@ public:
     bool allowGzip = true;
     bool allowHeaderFolding = true;
     bool strictPathEncoding = false;  // as AWS S3 signs it
+    bool keepsPlus = false;           // in queries: a page's or a server's URL means a blank by it
     uint32_t maxUrlLen = 2000;
     uint32_t readTimeoutMs = 60000;  // of every wait for the peer
 

@@ -28,7 +28,8 @@ void encodeBlanksAndControls(StringBuffer& text) {
     text.takeSb(out);
 }
 
-void encodePath(TextView path, bool strict, StringBuffer& out) {
+void encodePath(TextView path, const HttpControl& options, StringBuffer& out) {
+    const bool strict = options.strictPathEncoding;
     const size_t question = path.view().find('?');
     const std::string_view before = path.view().substr(0, question);
     // What stands behind a ";" are parameters of the path, as a session's: they keep their "=".
@@ -46,6 +47,7 @@ void encodePath(TextView path, bool strict, StringBuffer& out) {
     if (question == std::string_view::npos) return;
     StringBuffer query(path.view().substr(question + 1));
     query.replaceAllOccurrences(" ", "%20");
+    if (options.keepsPlus && !strict) query.replaceChar('+', ' ');  // which comes out as "+"
     strict ? query.percentEncodeQuery() : query.percentEncodeFormQuery();
     out.append2("?", query);
 }
@@ -76,7 +78,7 @@ bool HttpRequestBuilder::genStartLine(TextView verb, TextView httpVersion, const
         return false;
     StringBuffer built;
     if (route.asksProxy() && !path.empty() && !path.view().starts_with('/')) built.appendChar('/');
-    encodePath(path.empty() ? "/" : path, options.strictPathEncoding, built);
+    encodePath(path.empty() ? "/" : path, options, built);
     if (!extraQuery.empty()) {
         if (log.isVerbose()) log.LogInfo("Adding params to the start line...");
         built.append2(built.containsChar('?') ? "&" : "?", extraQuery);

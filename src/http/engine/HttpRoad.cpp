@@ -178,6 +178,7 @@ HttpRoad::Next HttpRoad::followRedirect(HttpAsked& asked, HttpResult& result) {
     const HttpRoute onward(next);
     const bool leavesHost = !m_route.staysWithServer(onward);
     if (leavesHost) leaveHost(next.host);
+    m_options.keepsPlus = true;
     if (m_kind != Kind::full) m_options.takeCredentials(next, m_log);
     asked.follow(next, result.status(), leavesHost, m_options);
     m_route = onward;

@@ -46,6 +46,7 @@ ClsMht::ClsMht() {
     put_UncommonOptions("TlsAllowSniLocalhost");
     m_options.change([](HttpControl& options) {
         LogNull log;
+        options.keepsPlus = true;
         MimeHeader& headers = options.defaultHeaders;
         headers.replaceMimeFieldUtf8(
             "User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0", log);
