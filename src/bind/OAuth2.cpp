@@ -29,7 +29,8 @@ static constexpr Member members[] = {
     property<&ClsOAuth2::get_CodeChallenge, &ClsOAuth2::put_CodeChallenge>("CodeChallenge"),
     // "S256" at first, or "plain", which proves little.
     property<&ClsOAuth2::get_CodeChallengeMethod, &ClsOAuth2::put_CodeChallengeMethod>("CodeChallengeMethod"),
-    // Why there is no token: what the provider answered, to the browser or to RefreshAccessToken.
+    // Why there is no token: what the provider answered, to the browser or to RefreshAccessToken. A sign-in that worked
+    // leaves notes here, too: AuthFlowState tells.
     property<&ClsOAuth2::get_FailureInfo>("FailureInfo"),
     // Sends a random number along, which comes back in an "id_token".
     property<&ClsOAuth2::get_IncludeNonce, &ClsOAuth2::put_IncludeNonce>("IncludeNonce"),

@@ -79,8 +79,8 @@ static constexpr Member members[] = {
     // Ends SetResponseBodyStream.
     method<&ClsRest::ClearResponseBodyStream>("ClearResponseBodyStream"),
     // host is without a path. With autoReconnect each request connects anew when the server has closed the connection,
-    // as most do after a minute, and goes out once more where it ends without an answer; without it, it fails. Take a
-    // Rest for each server: tasks that have not begun would go to this one, with the tokens of the last.
+    // as most do after a minute, and goes out once more where a kept one ends without an answer; without it, it fails.
+    // Take a Rest for each server: tasks that have not begun would go to this one, with the tokens of the last.
     method<&ClsRest::Connect>("Connect", withAsync),
     // Also ends a request that runs in a task.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),
@@ -116,7 +116,8 @@ static constexpr Member members[] = {
     // After ReadResponseHeader. When it fails, LastMethodSuccess is false, and this is what came.
     method<&ClsRest::ReadRespBodyBinary>("ReadRespBodyBinary", withAsync),
     // Writes the answer's body into a stream, after ReadResponseHeader: of any length, and events ("text/event-stream")
-    // as they come, for ServerSentEvent. With autoSetStreamCharset the stream reads it in the answer's charset.
+    // as they come, for ServerSentEvent. With autoSetStreamCharset the stream reads it in the answer's charset. What is
+    // compressed (ResponseHdrByName('Content-Encoding')) stays so, unless it comes in chunks.
     method<&ClsRest::ReadRespBodyStream>("ReadRespBodyStream", withAsync),
     // After ReadResponseHeader.
     method<&ClsRest::ReadRespBodyString>("ReadRespBodyString", withAsync),

@@ -28,6 +28,7 @@ static constexpr Member own[] = {
     property<&ClsSpider::get_LastHtmlDescription>("LastHtmlDescription"),
     // From the last page's `<meta name="keywords">`.
     property<&ClsSpider::get_LastHtmlKeywords>("LastHtmlKeywords"),
+    // As it stands in the page: with `&amp;` for "&".
     property<&ClsSpider::get_LastHtmlTitle>("LastHtmlTitle"),
     // When the last page was modified, as its server says it. Empty: it doesn't.
     property<&ClsSpider::get_LastModDateStr>("LastModDateStr"),
