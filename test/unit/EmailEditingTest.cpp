@@ -107,9 +107,12 @@ TEST_F(EmailEditing, TakesAlternativesAway) {
     mail->removeAlternative(html, quiet);
     EXPECT_EQ(shape(mail->root()), "multipart/alternative(text/plain=Hi, text/calendar=BEGIN:VCALENDAR)");
     // With the files in it
-    load(::mail("alternative", {leaf(text, "Hi"), ::mail("mixed", {leaf(html, "<p>"), leaf("application/pdf")})}));
+    const std::string page = leaf("text/html\r\nContent-Disposition: inline; filename=a.html");
+    load(
+        ::mail("alternative", {leaf(text, "Hi"), ::mail("mixed", {leaf("application/pdf"), leaf(html, "<p>"), page})}));
     mail->removeAlternative(html, quiet);
-    EXPECT_EQ(shape(mail->root()), "multipart/mixed(multipart/alternative(text/plain=Hi), application/pdf=x)");
+    EXPECT_EQ(shape(mail->root()),
+              "multipart/mixed(multipart/alternative(text/plain=Hi), application/pdf=x, text/html=x)");
 }
 
 TEST_F(EmailEditing, FilesKeepTheirBytes) {

@@ -161,20 +161,28 @@ static bool isTextOfType(const MimeMessage2& part, TextView mediaType) {
            (text && text->getContentType().equalsNoCase(mediaType));
 }
 
+// Some mail programs have the files there, too, before or behind the text.
+static const MimeMessage2* findTextAmongFiles(const MimeMessage2& mixed, LogBase& log) {
+    for (int i = 0; i < mixed.getNumParts(); ++i)
+        if (!isEmailAttachment(*mixed.getPart(i), true, log)) return mixed.getPart(i);
+    return nullptr;
+}
+
 void Email2::removeAlternative(TextView mediaType, LogBase& log) {
     LogContextExitor context(log, "removeAlternative");
     MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
     if (!enclosure) return verbose(log, "No alternative enclosure found.");
     for (int i = 0; i < enclosure->getNumParts(); ++i) {
         const MimeMessage2& part = *enclosure->getPart(i);
-        // Some mail programs have the files there, too.
-        const bool isMixed = isEnclosure(part, Enclosure::mixed) && part.getNumParts() > 0;
-        if (!isTextOfType(isMixed ? *part.getPart(0) : part, mediaType)) continue;
+        const bool isMixed = isEnclosure(part, Enclosure::mixed);
+        const MimeMessage2* text = isMixed ? findTextAmongFiles(part, log) : &part;
+        if (!text || !isTextOfType(*text, mediaType)) continue;
         const Part removed = enclosure->detachPart(i);
         for (Part& attachment : detachAttachments(*removed)) addAttachmentPart(std::move(attachment), log);
         if (isMixed)
             for (Part& file : detachParts(*removed))
-                if (!isTextOfType(*file, mediaType)) addAttachmentPart(std::move(file), log);
+                if (isEmailAttachment(*file, true, log) || !isTextOfType(*file, mediaType))
+                    addAttachmentPart(std::move(file), log);
         return;
     }
 }
