@@ -158,7 +158,8 @@ static constexpr Member own[] = {
     method<&ClsMailMan::ClearPop3SessionLog>("ClearPop3SessionLog"),
     method<&ClsMailMan::ClearSmtpSessionLog>("ClearSmtpSessionLog"),
     // Sending leaves the connection open for the next mail; servers close it after a while. Waits for tasks that are
-    // sending. Those whose server says nothing for two seconds end; CloseSmtpConnectionAsync waits for them, too.
+    // sending. Those whose server says nothing for two seconds end, unless it has all of a mail and may still take it;
+    // CloseSmtpConnectionAsync waits for them, too.
     method<&ClsMailMan::CloseSmtpConnection>("CloseSmtpConnection", withAsync),
     // All mails, which stay on the server; see MaxCount, SizeLimit and Filter. When not all could be fetched, there are
     // those that could, and LastMethodSuccess is false. New ones show after Pop3EndSession.

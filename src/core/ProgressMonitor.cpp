@@ -110,6 +110,7 @@ bool ProgressMonitor::isAborted(LogBase& log) {
 void ProgressMonitor::clearAbort() {
     m_nobody.abortRequested = m_endsWhenSilent = false;
     m_aborted = false;
+    m_silentMs = 0;
 }
 
 bool ProgressMonitor::abortCheck(LogBase& log, uint32_t waitedMs) {

@@ -2,7 +2,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Ftp2, Imap, MailMan } = require('../..');
+const { Email, Ftp2, Imap, MailMan } = require('../..');
 const { serve } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -57,4 +57,21 @@ test('a task that closes a connection lets those before it finish', async (t) =>
   await server.said(heard + 1);
   assert.ok(mailMan.CloseSmtpConnection());
   assert.deepEqual([(await connecting).GetResultBool(), mailMan.IsSmtpConnected], [true, false]);
+});
+
+test('a mail that the server has, and still looks through, is not cut off', async (t) => {
+  const server = await serve(t, () => net.createServer((socket) => {
+    socket.on('error', () => {}).write('220 Ready\r\n');
+    socket.on('data', (data) => {
+      const isWhole = /^\.\r\n/m.test(data);
+      setTimeout(() => socket.write(/^DATA/.test(data) ? '354 Go on\r\n' : '250 Fine\r\n'), isWhole ? 3200 : 0);
+      if (isWhole) tell(0);
+    });
+  }));
+  const mailMan = Object.assign(new MailMan(), { SmtpHost: '127.0.0.1', SmtpPort: server.port }), email = new Email();
+  Object.assign(email, { From: 'ann@example.com', Body: 'Hi' }).AddTo('', 'bob@example.com');
+  const sending = run(mailMan.SendEmailAsync(email));
+  await server.said(1);
+  assert.ok(mailMan.CloseSmtpConnection());
+  assert.ok((await sending).GetResultBool());
 });

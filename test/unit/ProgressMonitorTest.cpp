@@ -109,6 +109,20 @@ TEST_F(ProgressMonitorTest, AnAbortSeenStaysSeen) {
     EXPECT_TRUE(monitor.isAborted(log));
 }
 
+TEST_F(ProgressMonitorTest, StopsWhenThePeerHasFallenSilent) {
+    ProgressMonitor monitor(&listener, 0, 100, 0);
+    constexpr uint32_t longMs = 5000, shortMs = 1500;
+    EXPECT_FALSE(monitor.abortCheck(log, longMs));  // nobody minds
+    monitor.requestAbortWhenSilent();
+    EXPECT_TRUE(monitor.abortCheck(log));
+    monitor.clearAbort();
+    monitor.requestAbortWhenSilent();
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_FALSE(monitor.abortCheck(log, shortMs));
+        monitor.consumeProgressNoAbort(1, log);
+    }
+}
+
 TEST_F(ProgressMonitorTest, StopsForWhoeverAsksFromOutside) {
     ProgressMonitor monitor(&listener, 0, 100, 0);
     monitor.requestAbort();
