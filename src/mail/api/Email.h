@@ -49,9 +49,9 @@ public:
     }
     bool getHeaderField(TextView name, StringBuffer& out);  // replaces; encoded words stay
     bool hasHeaderField(TextView name);
-    // Replaces the field, or adds it. "Content-Transfer-Encoding" is the encoding of the texts.
     // Of the mail that was sent, unless this object has another one by now.
     void renewMessageId(TextView before, TextView id, LogBase& log);
+    // Replaces the field, or adds it. "Content-Transfer-Encoding" is the encoding of the texts.
     void setHeaderFieldUtf8(TextView name, TextView value, LogBase& log);
     void removeHeaderField(TextView name);  // all of that name
 
