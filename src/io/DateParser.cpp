@@ -131,7 +131,12 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
     if (!readMonth()) return "parseRfc822Date: month string is too long";
     if (!dayFirst)
         if (auto error = readDay()) return error;
-    if (!in.number(6, year)) return "parseRfc822Date: year string is too long";
+    // C's asctime and others write the year behind the time: "sep  2 13:15:00 2021".
+    Reader ahead = in;
+    const bool yearLast = ahead.wordUntil(blanks).find(':') != std::string_view::npos;
+    if (yearLast)
+        for (ahead.skip(blanks); !ahead.atEnd() && !ahead.atDigit(); ahead.skip(blanks)) ahead.wordUntil(blanks);
+    if (!(yearLast ? ahead : in).number(6, year)) return "parseRfc822Date: year string is too long";
     if (year < 1000) year += year < 50 ? 2000 : 1900;
     int monthNumber = findMonth(month);
     if (monthNumber == 0) {
@@ -152,6 +157,10 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
         in.skip(blanks);
         if (afternoon && hour < 12) hour += 12;
         if (morning && hour == 12) hour = 0;
+    }
+    if (yearLast && in.atDigit()) {
+        in.wordUntil(blanks);
+        in.skip(blanks);
     }
     if (in.take('+')) in.skip(blanks);
     bool failed = false;
