@@ -185,8 +185,12 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
     DataBuffer pending;
     auto flush = [&] {
         if (pending.isEmpty()) return;
-        if (equalIgnoringCase(charset, "utf-8") || equalIgnoringCase(charset, "8bit") || !isKnownCharset(charset)) {
+        if (equalIgnoringCase(charset, "utf-8")) {
             result.append(pending.text());
+        } else if (!isKnownCharset(charset)) {
+            DataBuffer utf8;
+            EncodingConvert().convertFromAnsi(codepage::utf8, pending.getData(), pending.getSize(), utf8, log);
+            result.append(utf8.text());
         } else {
             DataBuffer utf8;
             EncodingConvert convert;

@@ -109,6 +109,8 @@ TEST(TextEncoding, HeaderWords) {
         {"x =?utf-8?B?w6k=?= y", "x é y"},
         {"=?utf-8?B?ww==?= =?UTF-8?B?qQ==?=", "é"},
         {"=?iso-2022-jp?B?GyRCJCIbKEI=?=", "あ"},
+        {"=?x-none?Q?Gr=FC=DFe?=", "Grüße"},
+        {"=?x-none?B?w6k=?=", "é"},
         {"=?iso-8859-1?Q?Fr\xC3\xB6sch=E4?= =?utf-8?Q?\xC3\x96l=C3=A4?=", "FröschäÖlä"},
         {"a =?b and =?utf-8?Q?cut", "a =?b and =?utf-8?Q?cut"},
     };
