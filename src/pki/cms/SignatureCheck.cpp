@@ -20,10 +20,15 @@ struct KnownDigest {
     const char *jsonName, *name;
     bool canBeStamped;
 };
-constexpr KnownDigest knownDigests[] = {
-    {HashId::sha1, "sha1", "SHA1", true},       {HashId::md5, "md5", "MD5", false},
-    {HashId::md2, "md2", "MD2", false},         {HashId::sha256, "sha256", "SHA256", true},
-    {HashId::sha384, "sha384", "SHA384", true}, {HashId::sha512, "sha512", "SHA512", true}};
+constexpr KnownDigest knownDigests[] = {{HashId::sha1, "sha1", "SHA1", true},
+                                        {HashId::md5, "md5", "MD5", false},
+                                        {HashId::md2, "md2", "MD2", false},
+                                        {HashId::sha256, "sha256", "SHA256", true},
+                                        {HashId::sha384, "sha384", "SHA384", true},
+                                        {HashId::sha512, "sha512", "SHA512", true},
+                                        {HashId::sha3_256, "sha3-256", "SHA3-256", true},
+                                        {HashId::sha3_384, "sha3-384", "SHA3-384", true},
+                                        {HashId::sha3_512, "sha3-512", "SHA3-512", true}};
 
 const KnownDigest* findDigest(int hashId) {
     const auto row = std::ranges::find(knownDigests, hashId, &KnownDigest::hashId);
