@@ -58,7 +58,7 @@ static constexpr Member members[] = {
     method<&ClsCharset::GetHtmlCharset>("GetHtmlCharset"),
     // As GetHtmlCharset, for a file.
     method<&ClsCharset::GetHtmlFileCharset>("GetHtmlFileCharset"),
-    // Replaces `&lt;`, `&eacute;` and all others that HTML knows.
+    // Replaces `&lt;`, `&eacute;` and all others of HTML 4.
     method<&ClsCharset::HtmlDecodeToStr>("HtmlDecodeToStr"),
     // As HtmlDecodeToStr, for bytes in FromCharset, which come out in ToCharset.
     method<&ClsCharset::HtmlEntityDecode>("HtmlEntityDecode"),

@@ -36,7 +36,7 @@ static constexpr Member members[] = {
     // The text's bytes in the charset take its place as "base64", "hex" and so on: see BinData.GetEncoded.
     method<&ClsStringBuilder::Encode>("Encode"),
     method<&ClsStringBuilder::EndsWith>("EndsWith"),
-    // Replaces `&lt;`, `&eacute;`, `&#233;` and all others that HTML knows.
+    // Replaces `&lt;`, `&eacute;`, `&#233;` and all others of HTML 4.
     method<&ClsStringBuilder::EntityDecode>("EntityDecode"),
     // What stands between two marks that come after searchAfter. Null when one of the three is missing.
     method<&ClsStringBuilder::GetAfterBetween>("GetAfterBetween"),

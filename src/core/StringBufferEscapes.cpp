@@ -61,10 +61,10 @@ void decodeReferences(StringBuffer& text, Write write) {
         if (length) {
             c = isSpacingMark(c) ? ' ' : c < 0x100 ? cp1252ToUnicode(uint8_t(c)) : c;
         } else if (size_t end = all.substr(at, 10).find(';'); end != npos) {
-            if (auto* entity = findHtmlEntity(all.substr(at + 1, end - 1))) {
-                c = cp1252ToUnicode(entity->byte);
-                length = end + 1;
-            }
+            const std::string_view name = all.substr(at + 1, end - 1);
+            const HtmlEntity* entity = findHtmlEntity(name);
+            c = entity ? cp1252ToUnicode(entity->byte) : findHtmlCharacter(name);
+            length = c ? end + 1 : 0;
         }
         result.append(all.substr(done, at - done));
         done = at;

@@ -37,7 +37,7 @@ test('StringBuilder edits as its table says', () => {
     ['a😀', 'Shorten', [1], true, 'a'],
     ['élan Élan', 'ReplaceNoCase', ['ÉLAN', 'x'], 2, 'x x'],
     ['cat catalog', 'ReplaceWord', ['cat', 'dog'], 1, 'dog catalog'],
-    ['&lt;&eacute;&#128512;&amp;lt;', 'EntityDecode', [], true, '<é😀&lt;'],
+    ['&lt;&eacute;&le;&#128512;&amp;lt;', 'EntityDecode', [], true, '<é≤😀&lt;'],
     ['é', 'Encode', ['base64', 'utf-8'], true, 'w6k='],
     ['w6k=', 'Decode', ['base64', 'utf-8'], true, 'é'],
     ['x', 'DecodeAndAppend', ['6Q==', 'base64', 'iso-8859-1'], true, 'xé'],
