@@ -43,7 +43,8 @@ static constexpr Member own[] = {
     // For the methods that begin with S3_, as the other Aws… members.
     property<&ClsHttp::get_AwsAccessKey, &ClsHttp::put_AwsAccessKey>("AwsAccessKey"),
     // The host of the service: "s3.amazonaws.com" at first, "s3.eu-central-1.amazonaws.com" for a region, or that of
-    // any other service that speaks like S3. The bucket's name comes in front.
+    // any other service that speaks like S3: "192.168.1.5:9000". The bucket's name comes in front, or into the path
+    // where it has a dot or this is an address.
     property<&ClsHttp::get_AwsEndpoint, &ClsHttp::put_AwsEndpoint>("AwsEndpoint"),
     // "us-east-1" at first.
     property<&ClsHttp::get_AwsRegion, &ClsHttp::put_AwsRegion>("AwsRegion"),

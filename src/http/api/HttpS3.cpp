@@ -15,11 +15,17 @@ namespace quarvel {
 class ClsHttp::S3Call : public Call {
 public:
     S3Call(ClsHttp& http, const char* method, TextView verb, const XString& bucket, ProgressEvent* progress)
-        : Call(http, method, progress), account(http.m_s3.snapshot()) {
+        : Call(http, method, progress), account(accountOf(http)) {
         log().LogDataX("bucketName", bucket);
         request.verb = verb;
         request.setBucket(bucket);
         request.query = request.subResources = account.subResources;
+    }
+
+    static S3Account accountOf(const ClsHttp& http) {
+        S3Account account = http.m_s3.snapshot();
+        account.checksHost = http.get_RequireSslCertVerify();
+        return account;
     }
 
     const S3Account account;

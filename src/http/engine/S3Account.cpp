@@ -6,6 +6,7 @@
 #include "crypto/hash/Md5.h"
 #include "http/engine/HttpControl.h"
 #include "io/DateParser.h"
+#include "net/names/IpAddress.h"
 #include "text/ContentCoding.h"
 #include "xml/api/Xml.h"
 
@@ -39,17 +40,30 @@ void S3Request::setObject(TextView name) {
     object.replaceAllOccurrences("#", "%23");  // it would end the URL
 }
 
+// A certificate for all buckets covers one label, and an address has no names below it.
+bool S3Account::namesInPath(TextView bucket, bool isChecked) const {
+    const bool isAddress = isDottedIpv4(endpoint.view().substr(0, endpoint.view().find(':')));
+    return !bucket.empty() && (isAddress || (isChecked && bucket.view().find('.') != std::string_view::npos));
+}
+
 void S3Account::getHost(TextView bucket, StringBuffer& out) const {
-    out.setString(bucket);
-    if (!bucket.empty()) out.appendChar('.');
+    out.clear();
+    if (!bucket.empty() && !namesInPath(bucket, tls && checksHost)) out.append2(bucket, ".");
     out.append(endpoint);
 }
 
+void S3Account::getPath(const S3Request& request, TextView object, StringBuffer& out) const {
+    out.setString("/");
+    if (namesInPath(request.bucket, tls && checksHost)) out.append2(request.bucket, "/");
+    out.append(object);
+}
+
 void S3Account::getUrl(const S3Request& request, StringBuffer& out) const {
-    StringBuffer host;
+    StringBuffer host, path;
     getHost(request.bucket, host);
+    getPath(request, request.object, path);
     out.setString(tls ? "https://" : "http://");
-    out.append3(host, "/", request.object);
+    out.append2(host, path);
     if (!request.query.isEmpty() && !out.containsChar('?')) out.append2("?", request.query);
 }
 
@@ -91,8 +105,8 @@ bool S3Account::sign(const S3Request& request, HttpControl& options, LogBase& lo
             appendMd5(request.body, md5);
             fields.replaceMimeFieldUtf8("Content-MD5", md5, log);
         }
-        StringBuffer uri("/");
-        uri.append(path);
+        StringBuffer uri;
+        getPath(request, path, uri);
         if (!signer.awsAuthHeaderV4(request.verb, uri, query, fields, request.body, digest, authorization, log))
             return false;
     }
@@ -118,8 +132,7 @@ bool S3Account::presignV2(TextView bucketName, TextView pathName, int64_t expire
     Hmac::hmacSha1(signer.secretKey.getString(), signer.secretKey.getSize(), text.getString(), text.getSize(), mac);
     signature.appendBase64(mac, sizeof mac);
 
-    // A certificate for all buckets covers one label, so a name with dots goes into the path.
-    if (bucket.containsChar('.')) {
+    if (namesInPath(bucket, true)) {
         out.append3("https://", endpoint, "/");
         out.append3(bucket, "/", path);
     } else {
@@ -137,7 +150,7 @@ void S3Account::presignV4(TextView bucketName, const AwsPresignedUrl& request, S
     log.LogData("bucketName", bucketName);
     log.LogData("path", request.path);
     StringBuffer bucket(bucketName), path, host;
-    const bool inPath = bucket.containsChar('.');
+    const bool inPath = namesInPath(bucket, true);
     if (inPath) path.append2(bucket, "/");
     path.append(request.path.view().substr(std::min(request.path.view().find_first_not_of('/'), request.path.size())));
     bucket.toLowerCase();

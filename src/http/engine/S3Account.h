@@ -32,6 +32,7 @@ public:
     StringBuffer endpoint{"s3.amazonaws.com"};
     StringBuffer subResources;  // such as "acl"
     bool tls = true;
+    bool checksHost = true;  // by the server's certificate
 
     void getHost(TextView bucket, StringBuffer& out) const;
     void getUrl(const S3Request& request, StringBuffer& out) const;
@@ -41,6 +42,11 @@ public:
     // URLs that let their holder in for a time. They replace the output, and no log shows them.
     bool presignV2(TextView bucket, TextView path, int64_t expires, StringBuffer& out, LogBase& log) const;
     void presignV4(TextView bucket, const AwsPresignedUrl& request, StringBuffer& out, LogBase& log) const;
+
+private:
+    // Whether the bucket's name stands in the path, not in the host's name.
+    bool namesInPath(TextView bucket, bool isChecked) const;
+    void getPath(const S3Request& request, TextView object, StringBuffer& out) const;
 };
 
 // The body of a request that deletes several objects. "name;VersionId=id" names a version.
