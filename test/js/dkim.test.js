@@ -51,6 +51,8 @@ test('other programs accept what Dkim signs, and Dkim what they sign', () => {
       }
   // Servers get whole line ends.
   const lines = bytes(`${header}\r\none\ntwo\rthree`);
+  assert.equal(new Dkim().DkimSign(lines), false);
+  assert.match(lines.GetString('utf-8'), /one\ntwo\rthree/);
   assert.ok(newDkim().DkimSign(lines));
   assert.match(lines.GetString('utf-8'), /one\r\ntwo\r\nthree/);
   // Only a part of the body

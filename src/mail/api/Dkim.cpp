@@ -28,14 +28,15 @@ bool ClsDkim::setPrivateKey(const char* method, Kind kind, ClsPrivateKey& key) {
     return frame.finish(true);
 }
 
-// Mail servers get no other line ends. A header with others is refused.
-static void completeLineEnds(DataBuffer& message) {
-    const size_t headerSize = message.text().find("\r\n\r\n");
-    if (headerSize == std::string_view::npos || !message.hasBareLineEnding()) return;
-    StringBuffer body(message.text().substr(headerSize));
+// Mail servers get no other line ends. A header with others is refused. Nothing: all are whole.
+static void completeLineEnds(const DataBuffer& message, DataBuffer& out) {
+    const std::string_view text = message.text();
+    const size_t headerSize = text.find("\r\n\r\n");
+    if (headerSize == text.npos || !message.hasBareLineEnding()) return;
+    StringBuffer body(text.substr(headerSize));
     body.toCRLF();
-    message.shorten(message.getSize() - headerSize);
-    message.appendSb(body);
+    out.appendStr(text.substr(0, headerSize));
+    out.appendSb(body);
 }
 
 // The message may be large: it is signed and checked where it stands.
@@ -43,9 +44,10 @@ bool ClsDkim::sign(const char* method, Kind kind, ClsBinData& message) {
     MethodFrame frame(*this, method);
     const DkimSettings settings = m_settings.read([&](const Settings& all) { return all.of[kind]; });
     return frame.finish(message.change([&](DataBuffer& bytes) {
-        DataBuffer out;
-        completeLineEnds(bytes);
-        if (!(kind == dkim ? addDkimSig : addDomainKeySig)(bytes.text(), settings, out, frame.log())) return false;
+        DataBuffer whole, out;
+        completeLineEnds(bytes, whole);
+        const TextView text = whole.isEmpty() ? bytes.text() : whole.text();
+        if (!(kind == dkim ? addDkimSig : addDomainKeySig)(text, settings, out, frame.log())) return false;
         bytes.takeDb(out);
         return true;
     }));
