@@ -38,6 +38,8 @@ TEST(EmailReader, MendsWhatOthersGotWrong) {
         // Footers
         {::mail("mixed", {html, plain}), "multipart/mixed(text/html=<p>Hi, text/plain=Hi)"},
         {::mail("mixed", {plain, leaf("text/html", "<p>Bye")}), "multipart/mixed(text/plain=Hi, text/html=<p>Bye)"},
+        {::mail("mixed", {leaf("text/plain", "http://a/b"), leaf("text/html", "<p>Bye")}),
+         "multipart/mixed(text/plain=http://a/b, text/html=<p>Bye)"},
         {::mail("mixed", {::mail("alternative", {plain, html}), plain, html}),
          "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<p>Hi), text/plain=Hi, text/html=<p>Hi)"},
         {::mail("mixed", {::mail("related", {html}), plain, html}),

@@ -73,11 +73,13 @@ bool isSameText(const MimeMessage2& plain, const MimeMessage2& html) {
     constexpr size_t enough = 20000;
     StringBuffer text(plain.getBodyDb().text().substr(0, enough)), page;
     HtmlTextLayout{.rightMargin = 0, .suppressLinks = true}.toText(html.getBodyDb().text(), page);
+    text.trim();
     text.toLowerCase();
     page.toLowerCase();
     std::set<std::pair<std::string_view, std::string_view>> missing;
     forEachPair(text.view(), [&](auto pair) { missing.insert(pair); });
     const size_t all = missing.size();
+    if (all == 0) return text.isEmpty();  // or a link alone, which a footer lacks
     forEachPair(page.view(), [&](auto pair) { missing.erase(pair); });
     return missing.size() <= all / 2;
 }
