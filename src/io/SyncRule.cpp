@@ -9,12 +9,12 @@ namespace quarvel {
 
 namespace {
 
-// Takes no more than it should get.
-class Ending final : public _qvOutput {
+// Keeps so much of the beginning.
+class Part final : public _qvOutput {
 public:
-    explicit Ending(size_t most) : m_most(most) {}
+    explicit Part(size_t most) : m_most(most) {}
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase&) override {
-        return data.getSize() + count <= m_most && data.append(bytes, count);
+        return data.append(bytes, std::min(count, m_most - data.getSize()));
     }
     DataBuffer data;
 
@@ -25,20 +25,26 @@ private:
 }  // namespace
 
 bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule::File& target,
-              const EndReader& readTarget, LogBase& log) {
+              const PartReader& readTarget, LogBase& log) {
     constexpr int64_t most = 32768;
     if (target.lastModified < source.lastModified || target.size >= source.size) return false;
-    const int64_t start = std::max<int64_t>(target.size - most, 0);
-    const size_t count = size_t(target.size - start);
+    const int64_t count = std::min(target.size, most), end = target.size - count;
     FileAccess file;
     DataBuffer expected;
-    if (count && !(file.openForReadUtf8(sourcePath, log) && file.readExact(uint64_t(start), count, expected, log)))
-        return false;
+    const auto read = [&](int64_t start) {
+        expected.clear();
+        return count == 0 || file.readExact(uint64_t(start), size_t(count), expected, log);
+    };
+    const auto isSame = [&](int64_t start, int64_t wanted) {
+        Part part{size_t(wanted)};
+        return readTarget(start, wanted, part) && part.data.equals(expected);
+    };
+    if ((count && !file.openForReadUtf8(sourcePath, log)) || !read(end)) return false;
     // Whoever takes the last lines out of a file leaves whole ones, and no whole blocks, as most uploads do.
     constexpr int64_t block = 256;
     if (target.size % block && expected.lastByte() == '\n') return false;
-    Ending end(count);
-    return readTarget(start, end) && end.data.equals(expected);
+    // Nothing may stand behind the end. A database that shrinks may keep that, but not its beginning.
+    return isSame(end, count + 1) && (end == 0 || (read(0) && isSame(0, count)));
 }
 
 }  // namespace quarvel

@@ -323,7 +323,9 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.equal(lost.SyncTreeUpload(`${here}/up`, home, 5, true), false);
   assert.ok(whole.subarray(0, fs.statSync(`${home}/big`).size || NaN).equals(fs.readFileSync(`${home}/big`)));
   assert.deepEqual([up(2), up(2)], [['big'], []]);
-  for (const [content, mode, sent] of [[whole.subarray(0, 9), 1, ['big']], ['', 3, ['big']], ['other', 2, []], [whole.subarray(0, 10), 2, []]]) {
+  const changed = Buffer.from(whole.subarray(0, 1e5));
+  ++changed[0];
+  for (const [content, mode, sent] of [[whole.subarray(0, 9), 1, ['big']], ['', 3, ['big']], ['other', 2, []], [whole.subarray(0, 10), 2, []], [changed, 2, []]]) {
     fs.writeFileSync(`${home}/big`, content);
     assert.deepEqual(up(mode), sent);
     assert.ok(fs.readFileSync(`${home}/big`).equals(sent.length ? whole : Buffer.from(content)));

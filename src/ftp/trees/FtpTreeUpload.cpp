@@ -202,7 +202,8 @@ private:
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
                const SyncRule::File& here) {
         TentativeLog log(m_walk.log);
-        const auto readEnd = [&](int64_t start, _qvOutput& out) {
+        // FTP has no way to stop before the end that all servers survive.
+        const auto readEnd = [&](int64_t start, int64_t, _qvOutput& out) {
             m_walk.io.initFlags();
             if (m_walk.engine.downloadEnd(name, start, there.size, out, m_walk.io, log)) return true;
             m_isStopped = !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError();

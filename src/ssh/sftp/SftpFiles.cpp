@@ -214,12 +214,12 @@ bool SftpTransfers::downloadToDb(const XString& remotePath, DataBuffer& out) {
     return success;
 }
 
-bool SftpTransfers::downloadEnd(const XString& remotePath, int64_t start, _qvOutput& out) {
+bool SftpTransfers::downloadPart(const XString& remotePath, int64_t start, int64_t count, _qvOutput& out) {
     SftpSession::Opening opening{remotePath, "readOnly", "openExisting"};
     opening.mayBeAtHome = false;
     XString handle;
     if (!m_session.sftpOpenFile(opening, handle, m_io, m_log)) return false;
-    Reading reading = readingFrom(start, unknownSize);
+    Reading reading = readingFrom(start, start + count);
     return closeRemote(handle, read(handle, reading, out));
 }
 

@@ -33,8 +33,8 @@ public:
     [[nodiscard]] bool downloadFileByName(const XString& remotePath, const XString& localPath,
                                           Target target = Target::overwrite);
     [[nodiscard]] bool downloadToDb(const XString& remotePath, DataBuffer& out);  // appends
-    // What stands behind this place.
-    [[nodiscard]] bool downloadEnd(const XString& remotePath, int64_t start, _qvOutput& out);
+    // So many bytes from this place on, or those that are there.
+    [[nodiscard]] bool downloadPart(const XString& remotePath, int64_t start, int64_t count, _qvOutput& out);
     // The flag tells that the local file could not be opened: nothing has happened then.
     [[nodiscard]] bool uploadFileByName(const XString& remotePath, const XString& localPath, bool& localOpenFailed);
     [[nodiscard]] bool resumeUploadFileByName(const XString& remotePath, const XString& localPath);

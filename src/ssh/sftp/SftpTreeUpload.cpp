@@ -73,10 +73,10 @@ private:
     }
     bool isCut(const XString& remote, const SyncRule::File& there, const XString& local, const SyncRule::File& here,
                LogBase& log) {
-        const auto readEnd = [&](int64_t start, _qvOutput& out) {
-            return SftpTransfers(m_session, m_settings.transfers, m_io, log).downloadEnd(remote, start, out);
+        const auto readPart = [&](int64_t start, int64_t count, _qvOutput& out) {
+            return SftpTransfers(m_session, m_settings.transfers, m_io, log).downloadPart(remote, start, count, out);
         };
-        if (brokeOff(local, here, there, readEnd, log)) return true;
+        if (brokeOff(local, here, there, readPart, log)) return true;
         if (m_io.hasAnyError()) m_session.end(log);
         return false;
     }
