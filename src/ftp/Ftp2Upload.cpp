@@ -16,9 +16,11 @@ private:
     const std::function<bool()> m_work;
 };
 
-// This file alone. On a full disk each further one would cost the one that it replaces.
-bool isFileRefused(const FtpReply& reply) {
-    const auto says = [&](const char* words) { return reply.text.containsNoCase(words); };
+// This file alone, which the reply may name. On a full disk each further one would cost the one that it replaces.
+bool isFileRefused(const FtpReply& reply, const StringBuffer& path) {
+    const auto says = [&](const char* words) {
+        return reply.text.containsNoCase(words) && !path.containsNoCase(words);
+    };
     return (reply.status == 550 || reply.status == 553) && !says("no space") && !says("enough space") && !says("quota");
 }
 
@@ -134,7 +136,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
         if (channel.first->isPositive() && size == 0) return true;
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.first->text, 2000);
-        upload.skip = isFileRefused(*channel.first);
+        upload.skip = isFileRefused(*channel.first, path);
         return fail(log, channel.first->isPositive() ? "The server took no data." : "The server refuses the file.");
     }
 
@@ -152,7 +154,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
     if (io.monitor()) io.monitor()->progressInfo("PutFile", "Reading final reply.");
     if (!finishTransfer(channel, io, log)) return fail(log, "No final status reply.");
     upload.finalStatus = channel.last->status;
-    upload.skip = isFileRefused(*channel.last) || (wasRefused && channel.last->isRefusal());
+    upload.skip = isFileRefused(*channel.last, path) || (wasRefused && channel.last->isRefusal());
     if (!channel.last->isPositive()) {
         log.LogDataLong("statusCode", upload.finalStatus);
         log.LogDataMax("statusReply", channel.last->text, 2000);

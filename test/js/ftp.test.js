@@ -223,10 +223,10 @@ test('trees follow each other', async (t) => {
 test('a tree goes up whole, or the result is false', async (t) => {
   const folder = folderOf(t);
   const denies = (commands, where = '') => (root) => [`<Directory ${root}/home${where}>`, `<Limit ${commands}>`, 'DenyAll', '</Limit>', '</Directory>'];
-  const files = { 'also/in': 'in', big: 'x'.repeat(1e6), 'closed/in': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
+  const files = { 'also/in': 'in', big: 'x'.repeat(1e6), 'closed/quota': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
   const source = makeTree(`${folder}/source`, files);
   const names = (root) => treeOf(root).map(([name, content]) => (content === 'folder' ? `${name}/` : name));
-  for (const [lines, ...refused] of [[undefined], [denies('STOR', '/closed'), 'closed/in'], [denies('MKD'), 'closed/', 'closed/in']]) {
+  for (const [lines, ...refused] of [[undefined], [denies('STOR', '/closed'), 'closed/quota'], [denies('MKD'), 'closed/', 'closed/quota']]) {
     const server = await startProftpd(t, lines), success = refused.length === 0;
     fs.mkdirSync(`${server.home}/also`);
     assert.strictEqual(connected(server, await startCutter(t, 3e5)).PutTree(source), false);
@@ -245,7 +245,7 @@ test('a tree goes up whole, or the result is false', async (t) => {
     if (refused.length !== 1) continue;
     const plan = ftp.CreatePlan(source);
     assert.strictEqual(ftp.PutPlan(plan, `${folder}/log`), false);
-    assert.doesNotMatch(fs.readFileSync(`${folder}/log`, 'utf8'), /closed\/in/);
+    assert.doesNotMatch(fs.readFileSync(`${folder}/log`, 'utf8'), /closed\/quota/);
     ok(ftp, ftp.ChangeRemoteDir('../closed'));  // from where the plan has led to
     assert.strictEqual(ftp.MPutFiles(`${source}/*`), -1);
   }
