@@ -26,6 +26,7 @@ test('keys made here are keys for others', () => {
     assert.equal(dsa.HexQ.length, groupBits / 4);
     const key = crypto.createPrivateKey(dsa.ToPem());
     assert.ok(crypto.createPrivateKey({ key: dsa.ToEncryptedPem('secret'), passphrase: 'secret' }).equals(key));
+    assert.equal(dsa.ToEncryptedPem(''), null);
     assert.ok(crypto.createPublicKey(dsa.ToPublicPem()).equals(crypto.createPublicKey(key)));
     for (const name of ['sha1', 'sha256', 'sha512']) {
       dsa.Hash = hashOf(name, 'text');

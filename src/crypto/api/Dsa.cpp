@@ -188,6 +188,7 @@ bool ClsDsa::ToPem(XString& out) {
 
 bool ClsDsa::ToEncryptedPem(const XBurnAfterUsing& password, XString& out) {
     MethodFrame frame(*this, "ToEncryptedPem");
+    if (password.isEmpty()) return frame.finish(fail(frame.log(), "An empty password protects nothing."));
     StringBuffer pem;
     return frame.finish(m_key.toPrivateKeyEncryptedPem(true, password, KeyEncryption(), pem, frame.log()) &&
                         out.takeUtf8Sb(pem));
