@@ -321,8 +321,9 @@ static constexpr Member members[] = {
     // As SetMacKeyBytes: the text's bytes in Charset.
     method<&ClsVedor2::SetMacKeyString>("SetMacKeyString"),
     // As SecretKey = GenerateSecretKey(password): fast to guess. Decryption then also opens what "openssl enc" has
-    // written under the password, by HashAlgorithm "sha256" for newer ones.
-    method<&ClsVedor2::SetSecretKeyViaPassword>("SetSecretKeyViaPassword"),
+    // written under the password, by HashAlgorithm "sha256" for newer ones. When Charset lacks characters of the
+    // password, nothing is encrypted under it.
+    method<&ClsVedor2::SetSecretKeyViaPassword>("SetSecretKeyViaPassword", setsSuccessItself),
     // The one who signs. True also when the certificate lacks its private key, without which signing fails:
     // Cert.SetPrivateKey, or SetSigningCert2.
     method<&ClsVedor2::SetSigningCert>("SetSigningCert"),

@@ -301,6 +301,12 @@ test('encryption under a password', () => {
   one.CryptAlgorithm = 'pki';
   assert.equal(one.EncryptBytes(data).length, 0);
   assert.match(one.LastErrorText, /No encryption certificates were specified\./);
+  // Without the characters that the charset lacks it would be another password, under which only old data are read.
+  const latin = Object.assign(new Vedor2(), { Charset: 'windows-1252' }), old = new Vedor2();
+  latin.SetSecretKeyViaPassword('пароль');
+  assert.deepEqual([latin.LastMethodSuccess, latin.EncryptBytes(data).length, latin.GenerateSecretKey('пароль').length], [false, 0, 0]);
+  old.SetSecretKeyViaPassword('');
+  assert.ok(latin.DecryptBytes(old.EncryptBytes(data)).equals(data));
 });
 
 test('databases and key wrapping', () => {

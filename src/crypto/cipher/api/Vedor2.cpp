@@ -133,7 +133,10 @@ void ClsVedor2::get_SecretKey(DataBuffer& out) const {
 }
 
 void ClsVedor2::put_SecretKey(const DataBuffer& key) {
-    m_settings.change([&](auto& settings) { settings.cipher.key.copyFrom(key); });
+    m_settings.change([&](auto& settings) {
+        settings.cipher.key.copyFrom(key);
+        settings.isKeyForReading = false;
+    });
 }
 
 void ClsVedor2::get_SigningAlg(XString& out) const {

@@ -285,7 +285,8 @@ public:
 private:
     struct Settings {
         _qvSymSettings cipher;
-        XString unknownMode;  // where cipher.cipherMode is unknown
+        bool isKeyForReading = false;  // the charset lacked characters of its password
+        XString unknownMode;           // where cipher.cipherMode is unknown
         int cipherId = CipherId::aes;
         XString cipherName{"aes"};  // as it was given
         bool firstChunk = true, lastChunk = true;
@@ -372,7 +373,7 @@ private:
     bool cryptEnvelope(bool encrypting, int cipherId, const DataBuffer& in, DataBuffer& out, LogBase& log);
     bool encryptEncoded(const DataBuffer& in, XString& out, LogBase& log);
     bool decryptEncoded(const XString& in, DataBuffer& out, LogBase& log);
-    bool canEncrypt(int cipherId, LogBase& log) const;
+    bool canCrypt(bool encrypting, int cipherId, LogBase& log) const;
     bool hasKeyPassword() const {
         return m_decryption.read([](auto& with) { return with.hasPassword; });
     }

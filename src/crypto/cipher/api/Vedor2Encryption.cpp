@@ -26,7 +26,7 @@ void ClsVedor2::keepFindings(bool encrypting, const _qvSymSettings& from) {
     });
 }
 
-bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
+bool ClsVedor2::canCrypt(bool encrypting, int cipherId, LogBase& log) const {
     if (cipherId == CipherId::retiredBlowfish) {
         log.LogError("Set CryptAlgorithm to \"blowfish2\" in place of \"blowfish\".");
         return false;
@@ -44,6 +44,8 @@ bool ClsVedor2::canEncrypt(int cipherId, LogBase& log) const {
         log.LogDataX("CipherMode", setting(&Settings::unknownMode));
         return false;
     }
+    if (encrypting && cipherId != CipherId::none && setting(&Settings::isKeyForReading))
+        return fail(log, "The Charset lacks characters of the password: whoever leaves them out has the key.");
     if (cipherId == CipherId::none || m_settings.read([](auto& settings) { return !settings.cipher.key.isEmpty(); }))
         return true;
     return fail(log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
@@ -79,7 +81,7 @@ bool ClsVedor2::cryptWhole(bool encrypting, std::span<const uint8_t> in, DataBuf
     const int id = setting(&Settings::cipherId);
     _qvSymSettings settings = cipherSettings();
     bool isSalted = false;
-    if ((!encrypting && !checkOpenSslEnc(in, settings, isSalted, log)) || !canEncrypt(id, log)) return false;
+    if ((!encrypting && !checkOpenSslEnc(in, settings, isSalted, log)) || !canCrypt(encrypting, id, log)) return false;
     auto cipher = createNewCrypt(id);
     if (!cipher) return fail(log, "Cannot use the current encryption method.");
     if (log.isVerbose()) log.LogDataLong("keyLength", settings.keyLength);
@@ -103,7 +105,7 @@ bool ClsVedor2::cryptPiece(bool encrypting, Message& message, std::span<const ui
             in = message.head.bytes();
             if (!checkOpenSslEnc(in, settings, message.isSalted, log)) return false;
         }
-        if (!canEncrypt(id, log) || !cipher.begin(encrypting, id, settings, log)) return false;
+        if (!canCrypt(encrypting, id, log) || !cipher.begin(encrypting, id, settings, log)) return false;
     }
     if (!encrypting)
         cipher.authTag() = m_settings.read([](auto& settings) { return DataBuffer(settings.cipher.authTag); });
@@ -305,6 +307,7 @@ void ClsVedor2::SetEncodedKey(const XBurnAfterUsing& text, const XString& encodi
     m_settings.change([&](auto& settings) {
         settings.cipher.keyLength = bits;
         settings.cipher.key.takeDb(key);
+        settings.isKeyForReading = false;
     });
 }
 
@@ -407,7 +410,8 @@ bool ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogB
 
 bool ClsVedor2::GenerateSecretKey(const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "GenerateSecretKey");
-    return frame.finish(generateSecretKey(password, out, frame.log()));
+    SecretBytes bytes;
+    return frame.finish(toBytes(password, bytes, frame.log()) && generateSecretKey(password, out, frame.log()));
 }
 
 bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XString& encoding, XString& out) {
@@ -422,19 +426,25 @@ bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XStri
         return frame.finish(false);
     }
     out.setSecure(true);
-    SecretBytes key;
-    return frame.finish(generateSecretKey(password, key, frame.log()) && encodeNamed(key, encoding, out, frame.log()));
+    SecretBytes bytes, key;
+    return frame.finish(toBytes(password, bytes, frame.log()) && generateSecretKey(password, key, frame.log()) &&
+                        encodeNamed(key, encoding, out, frame.log()));
 }
 
 void ClsVedor2::SetSecretKeyViaPassword(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSecretKeyViaPassword");
-    SecretBytes key;
+    SecretBytes bytes, key;
+    const bool fits = toBytes(password, bytes, frame.log());
     const bool isMade = generateSecretKey(password, key, frame.log());
     const bool isSet = m_decryption.change([&](Decryption& with) {
         return with.hasPassword = isMade && with.password.setSecString(with.protection, password, frame.log());
     });
-    if (isSet) put_SecretKey(key);
-    frame.finish(isSet);
+    if (isSet) {
+        put_SecretKey(key);
+        // It used to encrypt without the characters that the charset lacks.
+        set(&Settings::isKeyForReading, !fits);
+    }
+    put_LastMethodSuccess(frame.finish(isSet && fits));
 }
 
 }  // namespace quarvel

@@ -43,7 +43,7 @@ bool ClsVedor2::cryptFile(bool encrypting, const XString& inPath, const XString&
         return in.loadFileX(inPath, log) && cryptEnvelope(encrypting, id, in, out, log) &&
                FileSys::writeFileDb(outPath, out, log);
     }
-    if (!canEncrypt(id, log)) return false;
+    if (!canCrypt(encrypting, id, log)) return false;
     if (!encrypting && hasKeyPassword())
         return codeFile(inPath, outPath, io, log,
                         [&](_qvDataSource& in, _qvOutput& out) { return decryptWithPassword(in, out, io, log); });
