@@ -309,7 +309,7 @@ bool QuarvelBzip2::compressWithSizeHeader(const DataBuffer& in, DataBuffer& out)
     LogNull log;
     out.append(sizeHeaderMark);
     out.appendUint32LE(uint32_t(in.getSize()));
-    return compressDbToDb(in, out, {}, log);
+    return in.isEmpty() || compressDbToDb(in, out, {}, log);
 }
 
 bool QuarvelBzip2::decompressWithSizeHeader(const DataBuffer& in, DataBuffer& out) {
