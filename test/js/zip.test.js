@@ -317,6 +317,8 @@ test('passwords protect what is written', (t) => {
   assert.ok(western.WriteZip());
   assert.equal(textOf(western, 'ä'), 'the content');
   assert.deepEqual(pythonReads(at('a.zip'), 'schön', 'latin1'), { ä: 'the content' });
+  western.SetPassword('пароль');  // would be any text of such letters
+  assert.equal(western.WriteZip(), false);
 
   // What is chosen holds, whatever archive is added.
   const plain = new Zip(), zip = new Zip();

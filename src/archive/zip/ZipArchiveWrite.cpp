@@ -5,6 +5,7 @@
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
 #include "io/HandleOutput.h"
+#include "text/EncodingConvert.h"
 
 // Writing archives.
 
@@ -41,11 +42,16 @@ bool prepare(ZipWriting& writing, const ZipSystem& archive, LogBase& log) {
     if (encryption == ZipSettings::none) return true;
     if (encryption != ZipSettings::aes && encryption != ZipSettings::traditional)
         return fail(log, "There is no such encryption for new archives.");
-    if (!writing.password.isEmpty()) return true;
-    writing.password = archive.decryptPassword();
-    if (writing.password.isEmpty()) return fail(log, "Cannot create encrypted zip without a password.");
-    log.LogInfo("No encrypt password, using decrypt password for encryption.");
-    return true;
+    if (writing.password.isEmpty()) {
+        writing.password = archive.decryptPassword();
+        if (writing.password.isEmpty()) return fail(log, "Cannot create encrypted zip without a password.");
+        log.LogInfo("No encrypt password, using decrypt password for encryption.");
+    }
+    // What the charset lacks is left out: without it anybody could open the archive.
+    DataBuffer bytes;
+    return encryption == ZipSettings::aes ||
+           EncodingConvert::convertWithoutLoss(writing.settings.passwordCodePage(), writing.password, bytes) ||
+           fail(log, "PwdProtCharset lacks characters of the password.");
 }
 
 // False to stop. What can't be found any more is left out.
