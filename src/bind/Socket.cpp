@@ -89,7 +89,7 @@ static constexpr Member own[] = {
     selected<&ClsSocket::get_ReceiveFailReason>("ReceiveFailReason"),
     // The most bytes that are read at once; 4,096 at first. ReceiveBytes gives no more than that.
     selected<&ClsSocket::get_ReceivePacketSize, &ClsSocket::put_ReceivePacketSize>("ReceivePacketSize"),
-    // Bytes since the connection was made, or since you set it to 0.
+    // Bytes since the connection was made, or since you set it to 0. From 2 GB on it is negative.
     selected<&ClsSocket::get_ReceivedCount, &ClsSocket::put_ReceivedCount>("ReceivedCount"),
     // What ReceiveByte, ReceiveInt16 and ReceiveInt32 have received.
     selected<&ClsSocket::get_ReceivedInt, &ClsSocket::put_ReceivedInt>("ReceivedInt"),
@@ -210,7 +210,9 @@ static constexpr Member own[] = {
     ofSelected<&ClsSocket::ReceiveUntilByte>("ReceiveUntilByte", withAsync),
     // As ReceiveUntilByte, added to what the object has.
     ofSelected<&ClsSocket::ReceiveUntilByteBd>("ReceiveUntilByteBd", withAsync),
-    // The text up to this one and with it. What comes behind it stays for the next call.
+    // The text up to this one and with it. What comes behind it stays for the next call. Who never sends it would fill
+    // the memory: where strangers connect, have AbortCheck look at ReceivedCount, or beside a task a timer that sets
+    // AbortCurrent.
     ofSelected<&ClsSocket::ReceiveUntilMatch>("ReceiveUntilMatch", withAsync),
     // For RcvBytesPerSec (true) or SendBytesPerSec.
     method<&ClsSocket::ResetPerf>("ResetPerf"),
