@@ -281,8 +281,12 @@ test('sends a request once more where the connection was closed, and nothing els
   // On a new connection a POST has arrived, and may have been carried out.
   const { port, said } = await startScript(t, [[null], [null], [plain('a')]]);
   assert.strictEqual(connected(port).FullRequestString('POST', '/', 'pay'), null);
-  assert.strictEqual(connected(port).FullRequestNoBody('GET', '/'), 'a');
+  const rest = connected(port);
+  assert.strictEqual(rest.FullRequestNoBody('GET', '/'), 'a');
   assert.deepStrictEqual((await said(3)).map(([number]) => number), [1, 2, 3]);
+  // Where nobody listens there is no status, nor that of the last answer.
+  assert.strictEqual(rest.Connect('127.0.0.1', 1, false, true), false);
+  assert.deepStrictEqual([rest.FullRequestNoBody('GET', '/'), rest.ResponseStatusCode], [null, -1]);
 });
 
 test('takes no bytes for an answer that belong to another', async (t) => {

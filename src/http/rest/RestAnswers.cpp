@@ -59,13 +59,17 @@ private:
 
 }  // namespace
 
-RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const SocketParams& io, LogBase& log) {
-    LogContextExitor context(log, "readResponseHeader");
-    const AccountingPause pause(io.monitor());
+void RestExchange::forgetAnswer() {
     m_answer.change([](Answer& answer) {
         answer = {};
         answer.status = -1;
     });
+}
+
+RestExchange::Outcome RestExchange::readAnswerHeader(bool awaitsContinue, const SocketParams& io, LogBase& log) {
+    LogContextExitor context(log, "readResponseHeader");
+    const AccountingPause pause(io.monitor());
+    forgetAnswer();
     const Ref<Socket2> from = connection();
     if (!from || debugMode) return (log.LogError("No socket connection object."), Outcome::failed);
     RestReader reader(from, idleTimeoutMs, io, log);

@@ -125,6 +125,7 @@ private:
     enum class BodyForm : uint8_t { none, length, chunks, events, untilClosed, unannounced };
     bool sendAndRead(TextView verb, TextView path, const RestBody& body, DataBuffer& out, const SocketParams& io,
                      LogBase& log);
+    void forgetAnswer();
     Outcome readAnswerHeader(bool awaitsContinue, const SocketParams& io, LogBase& log);
     bool loadAnswer(TextView text, LogBase& log);
     BodyForm bodyForm() const;

@@ -84,6 +84,7 @@ bool RestExchange::sendRequest(TextView verb, TextView path, const RestBody& bod
 
 RestExchange::Outcome RestExchange::sendOnce(TextView verb, TextView path, const RestBody& body, bool again,
                                              const SocketParams& io, LogBase& log) {
+    forgetAnswer();  // a request that never goes out has none
     if (debugMode)
         log.LogInfo("In REST debug mode.  No need to actually connect to a server...");
     else if (!m_connection.checkEstablishConnection(connectionSettings, idleTimeoutMs, io, log))
