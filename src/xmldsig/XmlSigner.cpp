@@ -404,8 +404,9 @@ private:
             _qvCharset charset;
             const XString text(reference.data.text());
             if (!charset.setByName(reference.charset)) charset.setByCodePage(65001);
-            reference.hasBom ? text.getConvertedCharsetWithPreamble(charset, bytes)
-                             : text.getConvertedCharset(charset, bytes);
+            if (!(reference.hasBom ? text.getConvertedCharsetWithPreamble(charset, bytes)
+                                   : text.getConvertedCharset(charset, bytes)))
+                return fail(m_log, "The charset of an external text lacks some of its characters.");
         } else if (reference.kind == SignerReference::externalXml) {
             const CanonicalMethod method(canonicalUri(reference.canonMethod, "C14N_11"));
             XmlCanon canon;

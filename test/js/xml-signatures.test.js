@@ -523,4 +523,8 @@ test('external references are digested in their charset, or as XML', () => {
     assert.ok(checked.SetRefDataBd(i, part));
   }
   assert.ok(checked.VerifySignature(true), checked.LastErrorText);
+  const lossy = signer({});
+  assert.ok(lossy.AddExternalTextRef('text', text, 'us-ascii', false, 'sha256', ''));
+  assert.equal(lossy.CreateXmlDSigSb(new StringBuilder()), false);
+  assert.match(lossy.LastErrorText, /charset of an external text lacks/);
 });
