@@ -156,7 +156,8 @@ static constexpr Member members[] = {
     method<&ClsRest::SetAuthAzureSas>("SetAuthAzureSas"),
     // Signs each request from now on.
     method<&ClsRest::SetAuthAzureStorage>("SetAuthAzureStorage"),
-    // Sends both with each request from now on, also in the clear where Connect was told to use no TLS.
+    // Sends both with each request from now on, over TLS or to this machine. Elsewhere they stay at home, unless
+    // UncommonOptions is "AllowInsecureBasicAuth".
     method<&ClsRest::SetAuthBasic>("SetAuthBasic"),
     // As SetAuthBasic, without copies in JavaScript.
     method<&ClsRest::SetAuthBasicSecure>("SetAuthBasicSecure"),
