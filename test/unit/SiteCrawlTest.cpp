@@ -81,8 +81,9 @@ TEST_F(Crawl, FollowsLinksWithinTheSite) {
 TEST_F(Crawl, KeepsTheRulesOfTheApplicationAndTheSite) {
     pages["http://example.com/robots.txt"] =
         "User-Agent: *\nDisallow: /Private # keep out\r\nDisallow:\n\nUser-agent: other\nDisallow: /for\n"
-        "User-agent: fetchy\nDisallow: /fetched";
-    EXPECT_EQ(linked(link("/private/page") + link("/for/all") + link("/fetched")), "http://example.com/for/all | ");
+        "User-agent: fetchy\nDisallow: /fetched\nUser-agent: *\nUser-agent: third\nDisallow: /third";
+    EXPECT_EQ(linked(link("/private/page") + link("/for/all") + link("/fetched") + link("/third")),
+              "http://example.com/for/all | ");
 
     crawl.rules.change([](auto& rules) {
         rules.chopAtQuery = rules.avoidHttps = true;

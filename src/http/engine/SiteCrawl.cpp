@@ -60,7 +60,8 @@ bool isUnwantedLink(const StringBuffer& link) {
 // The paths that robots.txt forbids to everybody or to this robot, in small letters.
 Urls forbiddenPaths(const XString& robots, const XString& robotName) {
     Urls paths;
-    StringBuffer agent("*"), line;
+    StringBuffer line;
+    bool isForUs = true, inNames = false;  // rules stand behind the names of all robots that they are for
     std::string_view rest = robots.view();
     while (!rest.empty()) {
         const size_t end = std::min(rest.find('\n'), rest.size());
@@ -71,13 +72,14 @@ Urls forbiddenPaths(const XString& robots, const XString& robotName) {
         if (colon == std::string_view::npos) continue;
         StringBuffer value(line.view().substr(colon + 1));
         value.trim();
-        if (line.containsNoCase("user-agent:")) {
-            agent.takeSb(value);
-        } else if (line.containsNoCase("disallow:") && !value.isEmpty() &&
-                   (agent.equals("*") || agent.equalsNoCase(robotName))) {
+        const bool isName = line.containsNoCase("user-agent:");
+        if (isName) {
+            isForUs = (inNames && isForUs) || value.equals("*") || value.equalsNoCase(robotName);
+        } else if (isForUs && line.containsNoCase("disallow:") && !value.isEmpty()) {
             value.toLowerCase();
             paths.push_back(std::move(value));
         }
+        inNames = isName;
     }
     return paths;
 }
