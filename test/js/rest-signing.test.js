@@ -119,6 +119,9 @@ test('signs for AWS, for the region and service of the host', () => {
   sent = written(rest, 'FullRequestNoBody', 'GET', '/');
   assert.match(sent.fields.Authorization, scope('eu-west-1', 'sqs'));
 
+  rest.ClearAuth();
+  assert.ok(!Object.keys(written(rest, 'FullRequestNoBody', 'GET', '/').fields).some((name) => /^(x-amz-date|x-amz-content|auth)/i.test(name)));
+
   const older = prepared();
   older.SetAuthAws(aws);
   older.AddHeader('Content-Type', 'text/plain');

@@ -137,7 +137,11 @@ bool ClsRest::SetAuthBasicSecure(ClsSecureString& login, ClsSecureString& passwo
 }
 
 bool ClsRest::ClearAuth() {
-    change([](Next& next) { next.request.header.removeMimeField("Authorization", true); });
+    change([](Next& next) {
+        // A signature's time and digest say nothing of the next request, and S3 refuses those that are not signed.
+        for (const char* name : {"Authorization", "x-amz-date", "x-amz-content-sha256"})
+            next.request.header.removeMimeField(name, true);
+    });
     return setAuth("ClearAuth", [](Auth& all, LogBase&) { all = {}; });
 }
 
