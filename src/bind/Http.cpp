@@ -220,7 +220,7 @@ static constexpr Member own[] = {
     // Sends the parameters of an HttpRequest as a form does, by POST, to this URL, and once more where a kept
     // connection ends without an answer. Its header fields go along.
     method<&ClsHttp::PostUrlEncoded>("PostUrlEncoded", withAsync),
-    // As PostJson, "application/xml" in the charset given.
+    // As PostJson, "application/xml" in the charset given: that which the XML names, if it names one.
     method<&ClsHttp::PostXml>("PostXml", withAsync),
     // As PostBinary, by PUT.
     method<&ClsHttp::PutBinary>("PutBinary", withAsync),
