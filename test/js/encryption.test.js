@@ -210,6 +210,7 @@ test('a file may replace itself, and a wrong tag leaves nothing', () => {
   assert.ok(one.QvDecryptFile(file('none'), file('plain')), one.LastErrorText);
   one.SetEncodedAuthTag('00'.repeat(16), 'hex');
   assert.equal(one.QvDecryptFile(file('none'), file('plain')), false);
+  assert.equal(one.DecryptStream(Object.assign(new Stream(), { SourceFile: file('none'), SinkFile: file('plain') })), false);
   assert.equal(one.QvEncryptFile(file('missing'), file('none')), false);
 });
 

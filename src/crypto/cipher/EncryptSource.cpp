@@ -19,8 +19,6 @@ bool _qvCrypt::sourceToOutput(bool encrypting, _qvSymSettings& settings, _qvData
     result.setSecure(true);
     uint64_t done = 0;
     bool started = false, end = source.endOfStream() || total == 0;
-    // An empty message has a tag, too. Where none is expected, it is from the time when empty files got none.
-    const bool hasTag = settings.isGcmOrAead() && (encrypting || !settings.authTag.isEmpty());
     do {
         piece.clear();
         result.clear();
@@ -39,7 +37,7 @@ bool _qvCrypt::sourceToOutput(bool encrypting, _qvSymSettings& settings, _qvData
         }
         bool success;
         if (!started && end) {
-            if (piece.isEmpty() && !hasTag) return true;
+            if (piece.isEmpty() && !settings.hasTag(encrypting)) return true;
             success = encrypting ? encryptAll(settings, piece, result, log) : decryptAll(settings, piece, result, log);
         } else {
             if (!started && !beginMessage(encrypting, settings, context, log)) return false;

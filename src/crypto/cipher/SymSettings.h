@@ -54,6 +54,8 @@ public:
     // 32 bytes: the MD5 of the password, then that of its base64 text.
     void setKeyFromPassword(TextView password);
     bool isGcmOrAead() const { return cipherMode == CipherMode::gcm || cipherMode == CipherMode::aead; }
+    // An empty message has a tag, too. Where none is expected, it is from the time when empty files got none.
+    bool hasTag(bool encrypting) const { return isGcmOrAead() && (encrypting || !authTag.isEmpty()); }
 
     // The key as a cipher takes it: this many bytes, cut or filled up with zeros.
     void copyKey(uint8_t* out, size_t size) const;

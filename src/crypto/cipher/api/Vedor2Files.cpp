@@ -115,7 +115,8 @@ bool ClsVedor2::cryptStream(bool encrypting, ClsStream& stream, ProgressEvent* p
         if (monitor.consumeProgress(count, log)) {
             done = fail(log, "Aborted by the application.");
         } else if (!whole) {
-            done = (end && total == 0) || cryptPiece(encrypting, message, in.bytes(), end, out, log);
+            done = (end && total == 0 && !cipherSettings().hasTag(encrypting)) ||
+                   cryptPiece(encrypting, message, in.bytes(), end, out, log);
             in.clear();
         } else if (end && total > 0) {
             done = cryptEnvelope(encrypting, id, in, out, log);
