@@ -291,6 +291,9 @@ test('encryption under a password', () => {
     assert.ok(one.DecryptBytes(one.EncryptBytes(data)).equals(data));
   }
   assert.match(one.LastErrorText, /Using RC2\./);
+  Object.assign(one, { CryptAlgorithm: 'pbes2', KeyLength: 0 });
+  assert.equal(one.EncryptBytes(data).length, 0);
+  Object.assign(one, { CryptAlgorithm: 'pbes1', KeyLength: 128 });
   // Nobody encrypts without a password, but what was can still be read.
   one.PbesPassword = '';
   assert.equal(one.EncryptBytes(data).length, 0);

@@ -46,6 +46,7 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
     const int cipherId = choice.id, rounds = get_IterationCount();
     const DataBuffer salt = setting(&Settings::salt);
     const _qvSymSettings cipher = cipherSettings();
+    if (encrypting && pbes2 && cipher.keyLength < 8) return fail(log, "KeyLength leaves nothing of the key.");
     const auto crypt = [&](TextView password, DataBuffer& result) {
         if (!pbes2)
             return encrypting
