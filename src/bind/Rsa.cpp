@@ -59,10 +59,12 @@ static constexpr Member members[] = {
     method<&ClsRsa::ExportPublicKeyObj>("ExportPublicKeyObj"),
     // 2048 bits or more, please. Takes up to some seconds.
     method<&ClsRsa::GenerateKey>("GenerateKey"),
-    // A text in PEM or XML, not a path.
+    // A text in PEM or XML, not a path. When it fails, as with a key of another kind, the object goes on with the key
+    // that it had.
     method<&ClsRsa::ImportPrivateKey>("ImportPrivateKey"),
     method<&ClsRsa::ImportPrivateKeyObj>("ImportPrivateKeyObj"),
-    // A text in PEM or XML, not a path. Of a private key only the public half is taken.
+    // A text in PEM or XML, not a path. Of a private key only the public half is taken. When it fails, see
+    // ImportPrivateKey: ask for the result, or the next message is encrypted for the last receiver.
     method<&ClsRsa::ImportPublicKey>("ImportPublicKey"),
     method<&ClsRsa::ImportPublicKeyObj>("ImportPublicKeyObj"),
     // The data become the signature with them in it.

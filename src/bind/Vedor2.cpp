@@ -308,7 +308,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetEncodedAuthTag>("SetEncodedAuthTag"),
     // See IV.
     method<&ClsVedor2::SetEncodedIV>("SetEncodedIV", setsSuccessItself),
-    // See SecretKey.
+    // See SecretKey. A text that is none in the encoding leaves the key that was there: see LastMethodSuccess.
     method<&ClsVedor2::SetEncodedKey>("SetEncodedKey", setsSuccessItself),
     // See Salt.
     method<&ClsVedor2::SetEncodedSalt>("SetEncodedSalt", setsSuccessItself),
