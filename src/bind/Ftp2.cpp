@@ -356,8 +356,8 @@ static constexpr Member own[] = {
     // stays there in part, and the next call sends it again, where the server knows REST: any that is empty there, or
     // that is the beginning of the local one and ends within a line.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
-    // As SyncRemoteTree. descend takes the folders below, too. previewOnly sends nothing, and lists in SyncPreview what
-    // would go.
+    // As SyncRemoteTree. descend takes the folders below, too. previewOnly makes missing folders there, but sends no
+    // file: SyncPreview lists those that would go.
     method<&ClsFtp2::SyncRemoteTree2>("SyncRemoteTree2", withAsync),
     // The server's system, such as "UNIX Type: L8".
     method<&ClsFtp2::Syst>("Syst", withAsync),
