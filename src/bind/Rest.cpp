@@ -66,7 +66,8 @@ static constexpr Member members[] = {
     // value.replaceAll('%', '%25') for what comes from others.
     method<&ClsRest::AddQueryParam>("AddQueryParam"),
     method<&ClsRest::AddQueryParamSb>("AddQueryParamSb"),
-    // Takes "a=1&b=x%20y".
+    // Takes "a=1&b=x%20y", of each name the last value: those that come several times ("id=1&id=2") go into the path of
+    // the request.
     method<&ClsRest::AddQueryParams>("AddQueryParams"),
     // Forgets what the methods that begin with SetAuth have set.
     method<&ClsRest::ClearAuth>("ClearAuth"),
