@@ -264,8 +264,10 @@ test('files and folders keep their permissions', (t) => {
   for (const out of ['unzipped', 'extracted'])
     for (const name in modes) assert.equal(fs.statSync(at(`${out}/${name}`)).mode & 0o777, modes[name], `${out}/${name}`);
   fs.chmodSync(at('extracted/program'), 0o600);  // what is replaced keeps its own
+  fs.rmSync(at('extracted/key'));
+  fs.symlinkSync('nowhere', at('extracted/key'));
   assert.ok(zip.Extract(at('extracted')), zip.LastErrorText);
-  assert.equal(fs.statSync(at('extracted/program')).mode & 0o777, 0o600);
+  for (const name of ['program', 'key']) assert.equal(fs.statSync(at(`extracted/${name}`)).mode & 0o777, 0o600, name);
 });
 
 test('passwords protect what is written', (t) => {

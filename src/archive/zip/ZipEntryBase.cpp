@@ -171,7 +171,8 @@ bool ZipEntryBase::inflateToFile(ZipExtraction& to, const _qvIoParams& io, LogBa
         log.LogDataX("path", path);
         return false;
     }
-    if (replaces) permissions.reset();  // the new one gets those that somebody chose for the old one
+    // The new one gets those that somebody chose for the old one. A link has none.
+    if (replaces && FileSys::getFileType(path, log) == FileSys::file) permissions.reset();
     if (permissions && to.clearReadOnly) *permissions |= 0200;
     int reason;
     const auto file = OutputFile::createForExtract(path, false, reason, log, permissions);
