@@ -76,6 +76,7 @@ test('MACs', () => {
     assert.equal(failing.MacStringENC('x'), null);
     assert.match(failing.LastErrorText, reason);
   }
+  assert.deepEqual([one.SetMacKeyEncoded('no digits', 'hex'), one.MacStringENC('x')], [false, null]);
   one.MacAlgorithm = 'poly1305';  // RFC 8439, 2.5.2
   assert.ok(one.SetMacKeyBytes(Buffer.from('85d6be7857556d337f4452fe42d506a80103808afb0db2fd4abff6af4149f51b', 'hex')));
   assert.equal(one.MacString('Cryptographic Forum Research Group').toString('hex'), 'a8061dc1305136c6c22b8baf0c0127a9');

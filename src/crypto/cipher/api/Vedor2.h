@@ -438,6 +438,7 @@ private:
     // From here on under the object's lock
     Message m_encrypting, m_decrypting;  // that FirstChunk began
     SecretBytes m_macKey;
+    bool m_hasUnreadMacKey = false;
     std::map<int, std::unique_ptr<Digest>> m_digests;  // that HashBegin… started
 
     CertificateIndex::List m_verifyCerts;

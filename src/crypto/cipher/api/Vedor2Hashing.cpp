@@ -172,6 +172,7 @@ bool ClsVedor2::HashFinalENC(XString& out) {
 // MACs
 
 bool ClsVedor2::mac(const DataBuffer& data, DataBuffer& out, LogBase& log) const {
+    if (m_hasUnreadMacKey) return fail(log, "The key for MACs could not be read.");
     switch (setting(&Settings::macId)) {
         case MacId::poly1305: {
             if (m_macKey.getSize() != 32) return fail(log, "Poly1305 mac key must be 32 bytes (256 bits)");
@@ -223,19 +224,22 @@ bool ClsVedor2::MacBdENC(ClsBinData& data, XString& out) {
 bool ClsVedor2::SetMacKeyBytes(const DataBuffer& key) {
     MethodFrame frame(*this, "SetMacKeyBytes");
     m_macKey.copyFrom(key);
+    m_hasUnreadMacKey = false;
     return frame.finish(true);
 }
 
 bool ClsVedor2::SetMacKeyEncoded(const XBurnAfterUsing& key, const XString& encoding) {
     MethodFrame frame(*this, "SetMacKeyEncoded");
     m_macKey.clear();
-    return frame.finish(decodeNamed(key, encoding, m_macKey, frame.log()));
+    m_hasUnreadMacKey = !decodeNamed(key, encoding, m_macKey, frame.log());
+    return frame.finish(!m_hasUnreadMacKey);
 }
 
 bool ClsVedor2::SetMacKeyString(const XBurnAfterUsing& key) {
     MethodFrame frame(*this, "SetMacKeyString");
     m_macKey.clear();
-    return frame.finish(toBytes(key, m_macKey, frame.log()));
+    m_hasUnreadMacKey = !toBytes(key, m_macKey, frame.log());
+    return frame.finish(!m_hasUnreadMacKey);
 }
 
 }  // namespace quarvel
