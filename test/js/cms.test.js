@@ -167,6 +167,8 @@ test('who signed, when, and whether it is somebody expected', () => {
     assert.equal(strict.VerifyBytes(content, signature), good, expected);
     assert.equal(strict.OpaqueVerifyBytes(both.OpaqueSignBytes(content)).length > 0, good, expected);
   }
+  const misled = new Vedor2();  // whose certificate did not load
+  assert.deepEqual([misled.SetVerifyCert(new Cert()), misled.VerifyBytes(content, signature)], [false, false]);
 });
 
 test('each task signs by the certificate of its call', async () => {

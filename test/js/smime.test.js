@@ -295,4 +295,6 @@ test('forgeries are found', () => {
     for (const one of ['zoe', name]) mime.SetVerifyCert(certOf(one, false));  // the last one counts
     assert.equal(mime.Verify(), good, name);
   }
+  const misled = load(Buffer.from(mail, 'latin1'));  // whose certificate did not load
+  assert.deepEqual([misled.SetVerifyCert(new Cert()), misled.Verify()], [false, false]);
 });

@@ -11,8 +11,7 @@ bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expe
     if (expected.empty()) return true;
     auto isExpected = [&](const Certificate& certificate) {
         return std::any_of(expected.begin(), expected.end(), [&](const Ref<Certificate>& one) {
-            const auto a = one->x509()->der(), b = certificate.x509()->der();
-            return std::equal(a.begin(), a.end(), b.begin(), b.end());
+            return one && std::ranges::equal(one->x509()->der(), certificate.x509()->der());
         });
     };
     for (int i = 0; i < message.getNumSignerCerts(); ++i) {

@@ -218,7 +218,7 @@ bool ClsVedor2::VerifyP7M(const XString& path, const XString& outPath) {
 bool ClsVedor2::SetVerifyCert(ClsCert& cert) {
     MethodFrame frame(*this, "SetVerifyCert");
     Ref<Certificate> certificate = takeCert(cert, frame.log());
-    if (certificate) m_verifyCerts = {certificate};
+    m_verifyCerts = {certificate};  // without one nobody is believed
     return frame.finish(bool(certificate));
 }
 

@@ -172,7 +172,7 @@ bool ClsMime::SetVerifyCert(ClsCert& cert) {
     CritSecPairExitor lock(*this, cert);
     MethodFrame frame(*this, "SetVerifyCert");
     Ref<Certificate> certificate = takeCert(cert, nullptr, frame.log());
-    if (certificate) m_verifyCerts = {certificate};
+    m_verifyCerts = {certificate};  // without one nobody is believed
     return frame.finish(bool(certificate));
 }
 
