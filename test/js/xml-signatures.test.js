@@ -185,6 +185,7 @@ test('forgeries are refused', () => {
   // Whoever sets a key wants no other.
   assert.ok(verifies(forger));
   assert.equal(verifies(forger, (checked) => checked.SetPublicKey(key)), false);
+  assert.equal(verifies(forger, (checked) => checked.SetPublicKey(new PublicKey())), false);  // of a file that did not load
   assert.equal(verifies(forger, (checked) => checked.SetHmacKey('a shared secret', 'ascii')), false);
   assert.ok(verifies(signed, (checked) => checked.SetPublicKey(key)));
 

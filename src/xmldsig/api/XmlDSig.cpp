@@ -190,14 +190,14 @@ bool ClsXmlDSig::SetRefDataSb(int index, ClsStringBuilder& text, const XString& 
 
 // The signature
 
-// Whoever sets a key wants no other: anybody can put his own into a document.
+// Whoever sets a key wants no other, also when it could not be read: anybody can put his own into a document.
 XmlSignature::Keys ClsXmlDSig::checkingKeys(LogBase& log) {
     XmlSignature::Keys keys;
     keys.hmacKey = m_hmacKey.bytes();
     const auto given = m_publicKeys.find(m_selector);
-    const bool hasPublicKey = given != m_publicKeys.end() && !given->second.isEmpty();
-    if (hasPublicKey) keys.publicKeys.emplace_back().copyFromPublicKey(given->second, log);
-    if (hasPublicKey || !m_hmacKey.isEmpty())
+    const bool isGiven = given != m_publicKeys.end();
+    if (isGiven && !given->second.isEmpty()) keys.publicKeys.emplace_back().copyFromPublicKey(given->second, log);
+    if (isGiven || !m_hmacKey.isEmpty() || m_hasUnreadHmacKey)
         log.LogInfo("Only the application's key is used, none of the document's.");
     else
         keys.publicKeys = documentKeys();
@@ -307,9 +307,9 @@ Ref<ClsPublicKey> ClsXmlDSig::GetPublicKey() {
 bool ClsXmlDSig::SetPublicKey(ClsPublicKey& key) {
     MethodFrame frame(*this, "SetPublicKey");
     _qvPublicKey copy;
-    if (!key.copyPublicKeyTo(copy, frame.log())) return frame.finish(false);
+    const bool isRead = key.copyPublicKeyTo(copy, frame.log());
     m_publicKeys[m_selector] = std::move(copy);
-    return frame.finish(true);
+    return frame.finish(isRead);
 }
 
 bool ClsXmlDSig::SetHmacKey(const XBurnAfterUsing& key, const XString& encoding) {
@@ -318,7 +318,8 @@ bool ClsXmlDSig::SetHmacKey(const XBurnAfterUsing& key, const XString& encoding)
     encode.put_EncodingMode(encoding);
     m_hmacKey.secureClear();
     m_hmacKey.setSecure(true);
-    return frame.finish(encode.decodeString(key, m_hmacKey, false, frame.log()));
+    m_hasUnreadHmacKey = !encode.decodeString(key, m_hmacKey, false, frame.log());
+    return frame.finish(!m_hasUnreadHmacKey);
 }
 
 bool ClsXmlDSig::UseCertVault(ClsXmlCertVault& vault) {

@@ -84,6 +84,7 @@ private:
     std::map<std::pair<int, int>, XmlSignature::ExternalData> m_externalData;
     bool m_isLoaded = false;
     DataBuffer m_hmacKey;
+    bool m_hasUnreadHmacKey = false;
 };
 
 }  // namespace quarvel
