@@ -105,11 +105,9 @@ bool _qvStringTable::appendFromFile(size_t maxLineLength, TextView charsetName, 
     DataBuffer data;
     if (!chooseCharset(charset, charsetName, log) || !data.loadFileX(path, log)) return false;
     if (maxLineLength < 2) return true;
-    StringBuffer all;
-    all.takeDataBuffer(data);
-    all.convertEncoding(charset.getCodePage(), codepage::utf8, nullptr);
+    XString all;
+    all.setFromEncodedByName(charsetName, data, nullptr);
     std::string_view text = all.view();
-    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
     while (!text.empty()) {
         // A line that with its end is longer gives several entries, each of whole characters.
         size_t size = std::min(text.find('\n'), text.size()), next = std::min(size + 1, text.size());

@@ -221,6 +221,9 @@ test('JsonObject loads from everywhere and emits to everywhere', () => {
     assert.ok(other.LoadSb(builder(file))); // a text
     assert.strictEqual(other.Emit(), '{}');
     assert.strictEqual(other.LoadFile(file + 'x'), false);
+    fs.writeFileSync(file, '\uFEFF{"é":1}', 'utf16le');
+    assert.ok(other.LoadFile(file));
+    assert.strictEqual(other.Emit(), '{"é":1}');
 
     json.EmitCompact = false;
     json.EmitCrLf = false;

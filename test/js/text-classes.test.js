@@ -136,7 +136,8 @@ test('lists are saved and loaded in charsets', () => {
     assert.match(same.LastErrorText, /charset lacks/);
     assert.equal(fs.readFileSync(file, 'utf8'), '\uFEFFé\r\n☃');
     // maximum line length, text, entries
-    for (const [most, text, entries] of [[4, 'abcdef\n', ['abc', 'def', '']], [5, 'ab\r\nc', ['ab', 'c']], [2, 'éa', ['é', 'a']]]) {
+    for (const [most, text, entries] of [[4, 'abcdef\n', ['abc', 'def', '']], [5, 'ab\r\nc', ['ab', 'c']], [2, 'éa', ['é', 'a']],
+      [9, Buffer.from('\uFEFFé\r\nb', 'utf16le'), ['é', 'b']]]) {
       const table = new StringTable();
       fs.writeFileSync(file, text);
       assert.ok(table.AppendFromFile(most, 'utf-8', file));

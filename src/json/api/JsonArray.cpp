@@ -223,7 +223,7 @@ bool ClsJsonArray::Load(const XString& json) {
     if (json.getSizeUtf8() < 512 && json.view().find('[') == std::string_view::npos && !json.isEmpty() &&
         FileSys::getFileType(json, none) == FileSys::file) {
         frame.log().LogDataX("loadedFile", json);
-        return text.loadFileUtf8(json, frame.log()) && loadText(text, frame.log());
+        return readFile(json, text, frame.log()) && loadText(text, frame.log());
     }
     text.appendStr(json);
     return loadText(text, frame.log());

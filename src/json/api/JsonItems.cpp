@@ -74,4 +74,11 @@ bool ClsJsonItems::Swap(int index1, int index2) {
     return true;
 }
 
+bool ClsJsonItems::readFile(const XString& path, DataBuffer& out, LogBase& log) {
+    StringBuffer text;
+    if (!text.loadFromFile(path, &log)) return false;
+    out.takeSb(text);
+    return true;
+}
+
 }  // namespace quarvel

@@ -25,6 +25,8 @@ public:
     bool Swap(int index1, int index2);
 
 protected:
+    // A file may be in UTF-16, with its mark in front, as some programs of Windows write it.
+    static bool readFile(const XString& path, DataBuffer& out, LogBase& log);
     virtual bool set(int index, JsonNode value) = 0;
 };
 

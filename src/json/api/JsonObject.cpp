@@ -68,7 +68,7 @@ bool ClsJsonObject::LoadBd(ClsBinData& json) {
 bool ClsJsonObject::LoadFile(const XString& path) {
     MethodFrame frame(*this, "LoadFile", MethodFrame::brief);
     DataBuffer text;
-    if (text.loadFileUtf8(path, frame.log())) return frame.finish(loadWhole(text, frame.log()));
+    if (readFile(path, text, frame.log())) return frame.finish(loadWhole(text, frame.log()));
     clearJson();
     return false;
 }
