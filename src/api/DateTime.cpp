@@ -37,9 +37,9 @@ void ClsDateTime::setFromSysTime(const QuarvelSysTime& time) {
     m_time = time;
 }
 
-bool ClsDateTime::setFromDateText(bool local, TextView text) {
+bool ClsDateTime::setFromDateText(TextView text) {
     CritSecExitor lock(*this);
-    return m_time.setFromDateText(local, text);
+    return m_time.setFromDateText(text);
 }
 
 void ClsDateTime::toFileTime64(FileTime64& out) const { getSysTime().toFileTime64(out); }

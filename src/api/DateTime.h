@@ -15,7 +15,7 @@ public:
     // For other classes
     QuarvelSysTime getSysTime() const;
     void setFromSysTime(const QuarvelSysTime& time);
-    bool setFromDateText(bool local, TextView text);
+    bool setFromDateText(TextView text);
     void toFileTime64(FileTime64& out) const;
     static void sysTimeToDtObj(const QuarvelSysTime& time, bool local, ClsDtObj& out);
 

@@ -267,7 +267,7 @@ bool _qvDateParser::parseIso8601(TextView text, QuarvelSysTime& out, int* failur
     return true;
 }
 
-bool QuarvelSysTime::setFromDateText(bool local, TextView text) {
+bool QuarvelSysTime::setFromDateText(TextView text) {
     StringBuffer copy(text);
     copy.trim();
     std::string_view all = copy.view();
@@ -288,7 +288,7 @@ bool QuarvelSysTime::setFromDateText(bool local, TextView text) {
     size_t colons = copy.countCharOccurrences(':'), dashes = copy.countCharOccurrences('-');
     if (copy.containsChar('T') && colons == 2 && dashes >= 2 && _qvDateParser::parseIso8601(copy, *this)) return true;
     if (copy.isEmpty() || copy.isDecimalNumber(true)) {
-        setFromUnixTime64(local, copy.int64Value());
+        setFromUnixTime64(false, copy.int64Value());
         return true;
     }
     if (copy.lastChar() == 'Z' && colons == 0 && dashes == 0) {

@@ -107,7 +107,7 @@ public:
     bool setFromUtcTime12(TextView text);
     bool setFromAsn1Time(TextView text, bool fourDigitYear);
     bool setFromRfc822String(TextView text, LogBase& log);
-    bool setFromDateText(bool local, TextView text);
+    bool setFromDateText(TextView text);
     void getRfc822String(StringBuffer& out) const;
     void getRfc822StringX(XString& out) const;
     void getIsoBasicUtc(StringBuffer& out) const;

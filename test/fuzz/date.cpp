@@ -18,7 +18,7 @@ void quarvel::fuzz(Bytes input, unsigned choice, LogBase& log) {
             time.setFromAsn1Time(text, true);
             break;
         case 3:
-            time.setFromDateText(false, text);
+            time.setFromDateText(text);
             break;
         default:
             time.getCurrentGmt();

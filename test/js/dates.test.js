@@ -2,7 +2,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { DtObj, QvDateTime } = require('../..');
+const { DtObj, JsonObject, QvDateTime } = require('../..');
 
 const at = (seconds) => {
   const time = new QvDateTime();
@@ -30,6 +30,10 @@ test('a time comes back in every form it was set from', () => {
     assert.ok(other[name](...args), name);
     assert.equal(other.GetAsUnixTime(false), seconds, name);
   }
+  const json = new JsonObject(), fields = new DtObj();
+  json.AppendInt('at', seconds);
+  assert.ok(json.DateOf('at', time) && json.DtOf('at', true, fields));
+  assert.deepEqual([time.GetAsUnixTime(false), fields.Hour], [seconds, 13]);
   assert.equal(time.GetAsDateTimeTicks(false), 637661781000000000);
   assert.equal(time.GetAsRfc822(true), 'Thu, 02 Sep 2021 13:15:00 +0200');
   assert.equal(time.GetAsRfc822(false), 'Thu, 02 Sep 2021 11:15:00 GMT');

@@ -157,7 +157,7 @@ TEST(DateParser, AnyDateText) {
           "2020-01-02T05:04:05.123+02:00", "20200102T030405Z", "2 Jan 2020 03:04:05"}) {
         QuarvelSysTime time;
         bool viaIso = strlen(text) == 16;
-        EXPECT_TRUE(viaIso ? _qvDateParser::parseIso8601(text, time) : time.setFromDateText(false, text)) << text;
+        EXPECT_TRUE(viaIso ? _qvDateParser::parseIso8601(text, time) : time.setFromDateText(text)) << text;
         EXPECT_EQ(time.getUnixTime64(), 1577934245) << text;
     }
     const std::pair<const char*, int> bad[] = {

@@ -38,7 +38,7 @@ bool getFeedText(ClsXml& parent, TextView tagPath, int index, StringBuffer& out)
 bool readFeedDate(TextView text, QuarvelSysTime& out) {
     StringBuffer trimmed(text);
     trimmed.trim();
-    return !trimmed.isEmpty() && out.setFromDateText(false, trimmed);
+    return !trimmed.isEmpty() && out.setFromDateText(trimmed);
 }
 
 }  // namespace quarvel

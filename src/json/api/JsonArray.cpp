@@ -125,7 +125,7 @@ bool ClsJsonArray::DateAt(int index, ClsDateTime& date) {
     CritSecPairExitor locks(*this, date);
     MethodFrame frame(*this, "DateAt", MethodFrame::brief);
     StringBuffer text;
-    return textAt(index, text) && date.setFromDateText(true, text);
+    return textAt(index, text) && date.setFromDateText(text);
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
@@ -133,7 +133,7 @@ bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& date) {
     MethodFrame frame(*this, "DtAt", MethodFrame::brief);
     StringBuffer text;
     QuarvelSysTime time;
-    if (!textAt(index, text) || !time.setFromDateText(local, text)) return false;
+    if (!textAt(index, text) || !time.setFromDateText(text)) return false;
     ClsDateTime::sysTimeToDtObj(time, local, date);
     return true;
 }

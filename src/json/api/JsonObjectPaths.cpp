@@ -140,7 +140,7 @@ bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& date) {
     CritSecPairExitor locks(*this, date);
     MethodFrame frame(*this, "DateOf", MethodFrame::brief);
     StringBuffer text;
-    if (stringOfPrefixed(path, text, frame.log())) return date.setFromDateText(true, text);
+    if (stringOfPrefixed(path, text, frame.log())) return date.setFromDateText(text);
     frame.log().LogError("Invalid path.");
     return false;
 }
@@ -150,7 +150,7 @@ bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& date) {
     MethodFrame frame(*this, "DtOf", MethodFrame::brief);
     StringBuffer text;
     QuarvelSysTime time;
-    if (!stringOfPrefixed(path, text, frame.log()) || !time.setFromDateText(local, text)) return false;
+    if (!stringOfPrefixed(path, text, frame.log()) || !time.setFromDateText(text)) return false;
     ClsDateTime::sysTimeToDtObj(time, local, date);
     return true;
 }
