@@ -187,8 +187,8 @@ bool QuarvelSysTime::isDst() const { return platform::zoneOffsetAt(getUnixTime64
 
 bool QuarvelSysTime::addSeconds(int64_t seconds) {
     if (seconds == 0) return true;
-    int64_t from = getUnixTime64(), to = from + seconds;
-    setFromUnixTime64(false, from >= 0 && to < 0 ? 0 : to);
+    constexpr int64_t most = int64_t(1) << 62;
+    setFromUnixTime64(false, getUnixTime64() + std::clamp(seconds, -most, most));
     return true;
 }
 
