@@ -72,12 +72,12 @@ bool ClsBinData::AppendEncodedSb(ClsStringBuilder& text, const XString& encoding
     return text.read([&](const XString& content) { return appendEncoded(content, encoding, true); });
 }
 
-bool ClsBinData::AppendInt2(int value, bool littleEndian) {
+bool ClsBinData::AppendInt2(int64_t value, bool littleEndian) {
     CritSecExitor lock(*this);
     return littleEndian ? m_data.appendUint16LE(uint16_t(value)) : m_data.appendUint16BE(uint16_t(value));
 }
 
-bool ClsBinData::AppendInt4(int value, bool littleEndian) {
+bool ClsBinData::AppendInt4(int64_t value, bool littleEndian) {
     CritSecExitor lock(*this);
     return littleEndian ? m_data.appendUint32LE(uint32_t(value)) : m_data.appendUint32BE(uint32_t(value));
 }

@@ -52,8 +52,8 @@ public:
     bool AppendByte(int value);
     bool AppendEncoded(TextView text, const XString& encoding);
     bool AppendEncodedSb(ClsStringBuilder& text, const XString& encoding);
-    bool AppendInt2(int value, bool littleEndian);
-    bool AppendInt4(int value, bool littleEndian);
+    bool AppendInt2(int64_t value, bool littleEndian);
+    bool AppendInt4(int64_t value, bool littleEndian);
     bool AppendPadded(const XString& text, const XString& charset, bool padWithSpace, int fieldLength);
     bool AppendSb(ClsStringBuilder& text, const XString& charset);
     bool AppendString(const XString& text, const XString& charset);

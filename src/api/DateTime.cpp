@@ -67,7 +67,7 @@ bool ClsDateTime::AddDays(int days) {
     return m_time.addDays(days);
 }
 
-bool ClsDateTime::AddSeconds(int seconds) {
+bool ClsDateTime::AddSeconds(int64_t seconds) {
     CritSecExitor lock(*this);
     return m_time.addSeconds(seconds);
 }
@@ -167,9 +167,9 @@ bool ClsDateTime::SetFromDateTimeTicks(bool local, int64_t ticks) {
     return SetFromUnixTime(local, time.unixSeconds);
 }
 
-bool ClsDateTime::SetFromDosDate(bool local, int value) {
+bool ClsDateTime::SetFromDosDate(bool local, uint32_t value) {
     CritSecExitor lock(*this);
-    m_time.setFromDosDateTime(uint16_t(uint32_t(value) >> 16), uint16_t(value));
+    m_time.setFromDosDateTime(uint16_t(value >> 16), uint16_t(value));
     // What is no date means now, which has its zone.
     if (m_time.m_bLocal)
         m_time.m_bLocal = local;

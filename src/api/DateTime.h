@@ -23,7 +23,7 @@ public:
     int get_UtcOffset() const { return getSysTime().getUtcOffsetSeconds(); }
 
     bool AddDays(int days);
-    bool AddSeconds(int seconds);
+    bool AddSeconds(int64_t seconds);
     int DiffSeconds(ClsDateTime& other) const;  // 0 when it is more than an int holds
     bool ExpiresWithin(int n, const XString& units) const;
     bool OlderThan(int n, const XString& units) const;
@@ -44,7 +44,7 @@ public:
     bool SetFromCurrentSystemTime();
     bool SetFromDateTime(bool local, const QuarvelSysTime& date);
     bool SetFromDateTimeTicks(bool local, int64_t ticks);
-    bool SetFromDosDate(bool local, int value);
+    bool SetFromDosDate(bool local, uint32_t value);
     bool SetFromDtObj(ClsDtObj& from);
     bool SetFromNtpTime(int64_t seconds);
     bool SetFromOleDate(bool local, double date);

@@ -38,12 +38,11 @@ void ClsFileAccess::closeFile() {
     m_openError = 0;
 }
 
-bool ClsFileAccess::FileOpen(const XString& path, int accessMode, int shareMode, int createDisposition,
-                             int attributes) {
+bool ClsFileAccess::FileOpen(const XString& path, uint32_t accessMode, uint32_t shareMode, uint32_t createDisposition,
+                             uint32_t attributes) {
     MethodFrame frame(*this, "FileOpen");
     closeFile();
-    if (FileSys::createFileWithRetry(m_file, path, uint32_t(accessMode), uint32_t(shareMode),
-                                     uint32_t(createDisposition), uint32_t(attributes), frame.log()))
+    if (FileSys::createFileWithRetry(m_file, path, accessMode, shareMode, createDisposition, attributes, frame.log()))
         return true;
     uint32_t error = platform::lastError();
     frame.log().LogDataUint32("dwLastError", error);

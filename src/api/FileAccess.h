@@ -22,7 +22,8 @@ public:
     void put_LockFileOnOpen(bool lock) { m_lockOnOpen = lock; }
 
     // The open file. Appending writes at the current position, which OpenForAppend puts at the end.
-    bool FileOpen(const XString& path, int accessMode, int shareMode, int createDisposition, int attributes);
+    bool FileOpen(const XString& path, uint32_t accessMode, uint32_t shareMode, uint32_t createDisposition,
+                  uint32_t attributes);
     bool OpenForRead(const XString& path);
     bool OpenForWrite(const XString& path);
     bool OpenForReadWrite(const XString& path);

@@ -53,7 +53,7 @@ void ClsLog::LogInfo(const XString& message) {
     log().LogInfo(message);
 }
 
-void ClsLog::LogInt(const XString& tag, int value) { LogInt64(tag, value); }
+void ClsLog::LogInt(const XString& tag, int64_t value) { LogInt64(tag, value); }
 
 void ClsLog::LogInt64(const XString& tag, int64_t value) {
     CritSecExitor lock(*this);

@@ -18,7 +18,7 @@ public:
     void LogDateTime(const XString& tag, bool gmt);
     void LogError(const XString& message);
     void LogInfo(const XString& message);
-    void LogInt(const XString& tag, int value);
+    void LogInt(const XString& tag, int64_t value);
     void LogInt64(const XString& tag, int64_t value);
     void LogTimestamp(const XString& tag);
 };

@@ -312,7 +312,7 @@ int ClsStringBuilder::Replace(const XString& value, const XString& replacement) 
     return int(edit().replaceAllOccurancesUtf8(value, replacement, false));
 }
 
-int ClsStringBuilder::ReplaceI(const XString& value, int replacement) {
+int ClsStringBuilder::ReplaceI(const XString& value, int64_t replacement) {
     return Replace(value, std::to_string(replacement).c_str());
 }
 

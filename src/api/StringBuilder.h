@@ -78,7 +78,7 @@ public:
     int ReplaceBetween(const XString& beginMark, const XString& endMark, const XString& value,
                        const XString& replacement);
     bool ReplaceFirst(const XString& value, const XString& replacement);
-    int ReplaceI(const XString& value, int replacement);
+    int ReplaceI(const XString& value, int64_t replacement);
     int ReplaceNoCase(const XString& value, const XString& replacement);
     int ReplaceWord(const XString& value, const XString& replacement);
     void SecureClear();

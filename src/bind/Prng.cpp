@@ -29,7 +29,7 @@ static constexpr Member members[] = {
     method<&ClsPrng::GetEntropyBytes>("GetEntropyBytes"),
     // Stirs in what ExportEntropy gave.
     method<&ClsPrng::ImportEntropy>("ImportEntropy"),
-    // Both ends can come out.
+    // Both ends can come out. They have 32 bits: from -2147483648 to 2147483647.
     method<&ClsPrng::RandomInt>("RandomInt", setsSuccessItself),
     // mustHaveOneOf are characters of which it has one, exclude those that it never has, such as "0O1l". Null when the
     // length can't hold all that it must have.

@@ -153,17 +153,17 @@ static constexpr Member own[] = {
     method<&ClsSFtp::ReadFileBd>("ReadFileBd", withAsync),
     // Reads on from where the last read ended. Fewer bytes than asked for, or none, mean the end of the file.
     method<&ClsSFtp::ReadFileBytes>("ReadFileBytes", withAsync),
-    // Reads from an offset, of which 0 is the first byte.
+    // Reads from an offset, of which 0 is the first byte; -1 reads on.
     method<&ClsSFtp::ReadFileBytes32>("ReadFileBytes32"),
-    // As ReadFileBytes32, also beyond 4 GB. An offset of -1 reads on.
+    // As ReadFileBytes32.
     method<&ClsSFtp::ReadFileBytes64>("ReadFileBytes64"),
     // As ReadFileBytes64, with the offset as text.
     method<&ClsSFtp::ReadFileBytes64s>("ReadFileBytes64s"),
     // Reads on from where the last read ended. A character that numBytes would cut is left for the next read.
     method<&ClsSFtp::ReadFileText>("ReadFileText", withAsync),
-    // Reads from an offset in bytes, of which 0 is the first.
+    // Reads from an offset in bytes, of which 0 is the first; -1 reads on.
     method<&ClsSFtp::ReadFileText32>("ReadFileText32"),
-    // As ReadFileText32, also beyond 4 GB. An offset of -1 reads on.
+    // As ReadFileText32.
     method<&ClsSFtp::ReadFileText64>("ReadFileText64"),
     // As ReadFileText64, with the offset as text.
     method<&ClsSFtp::ReadFileText64s>("ReadFileText64s"),
@@ -226,17 +226,17 @@ static constexpr Member own[] = {
     method<&ClsSFtp::WriteFileBd>("WriteFileBd", withAsync),
     // Writes behind what was written last by this handle, and at first behind what the file has.
     method<&ClsSFtp::WriteFileBytes>("WriteFileBytes", withAsync),
-    // Writes at an offset, of which 0 is the first byte, over what is there.
+    // Writes at an offset, of which 0 is the first byte, over what is there; -1 goes on behind the last write.
     method<&ClsSFtp::WriteFileBytes32>("WriteFileBytes32"),
-    // As WriteFileBytes32, also beyond 4 GB. An offset of -1 goes on behind the last write.
+    // As WriteFileBytes32.
     method<&ClsSFtp::WriteFileBytes64>("WriteFileBytes64"),
     // As WriteFileBytes64, with the offset as text.
     method<&ClsSFtp::WriteFileBytes64s>("WriteFileBytes64s"),
     // Writes behind what was written last by this handle, and at first behind what the file has.
     method<&ClsSFtp::WriteFileText>("WriteFileText", withAsync),
-    // Writes at an offset in bytes, of which 0 is the first, over what is there.
+    // Writes at an offset in bytes, of which 0 is the first, over what is there; -1 goes on behind the last write.
     method<&ClsSFtp::WriteFileText32>("WriteFileText32"),
-    // As WriteFileText32, also beyond 4 GB. An offset of -1 goes on behind the last write.
+    // As WriteFileText32.
     method<&ClsSFtp::WriteFileText64>("WriteFileText64"),
     // As WriteFileText64, with the offset as text.
     method<&ClsSFtp::WriteFileText64s>("WriteFileText64s"),

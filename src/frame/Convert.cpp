@@ -205,15 +205,14 @@ bool readArgument(const Place& place, Local<Value> value, Arguments& arguments,
             arguments.add(value->BooleanValue(isolate));
             return true;
         case Kind::integer:
-        case Kind::unsignedInteger: {
-            int32_t number;
-            if (!value->Int32Value(context).To(&number)) return false;
-            arguments.add(int64_t(number));
-            return true;
-        }
+        case Kind::unsignedInteger:
         case Kind::integer64: {
             int64_t number;
             if (!value->IntegerValue(context).To(&number)) return false;
+            // Without its upper bits a large number would be another one, which means something else.
+            const Kind kind = place.param.kind;
+            if (kind != Kind::integer64)
+                number = std::clamp<int64_t>(number, INT32_MIN, kind == Kind::integer ? INT32_MAX : UINT32_MAX);
             arguments.add(number);
             return true;
         }

@@ -110,7 +110,7 @@ bool _qvFtp2::uploadFromDataSource(bool append, TextView remotePath, _qvDataSour
         if (append && size >= 0) size -= remoteSize;
     }
     FtpReply reply;
-    if (const int toAllocate = std::exchange(settings.allocateSize, 0)) {
+    if (const int64_t toAllocate = std::exchange(settings.allocateSize, 0)) {
         LogContextExitor allo(log, "allo");
         if (!simpleCommand("ALLO", std::to_string(toAllocate), 200, 299, reply, io, log))
             return fail(log, "ALLO command failed");

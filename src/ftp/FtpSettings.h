@@ -38,7 +38,7 @@ struct FtpSettings {
     bool autoXcrc = false;
     bool restartNext = false;  // the next transfer goes on where one stopped
     int64_t nextDownloadStart = -1;
-    int allocateSize = 0;
+    int64_t allocateSize = 0;
     int64_t progressMonSize = 0;  // what percentages count against where the server names no size
 
     // Listings

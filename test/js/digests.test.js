@@ -89,6 +89,7 @@ test('encodings', () => {
     assert.deepEqual(one.Decode(text, name), two);
   }
   assert.deepEqual([one.EncodeInt(258, 4, false, 'hex'), one.EncodeInt(258, 3, true, 'hex'), one.EncodeInt(-1, 8, false, 'hex')], ['00000102', '020100', '00000000FFFFFFFF']);
+  assert.equal(one.EncodeInt(2 ** 32 + 1, 8, false, 'hex'), '0000000100000001');
   assert.equal(one.EncodeInt(1, 0, false, 'hex'), null);
   assert.equal(one.EncodeString('Grüße', 'iso-8859-1', 'hexlower'), '4772fcdf65');
   assert.equal(one.DecodeString('4772fcdf65', 'iso-8859-1', 'hex'), 'Grüße');

@@ -38,6 +38,7 @@ test('arguments and results keep their values', () => {
   assert.equal(probe.Half(0.5), 0.25);
   probe.Unsigned = 4000000000;
   assert.equal(probe.Unsigned, 4000000000);
+  assert.deepEqual([2 ** 32 + 5, 2 ** 31, -(2 ** 40)].map((x) => probe.CountOrFail(x)), [2 ** 31 - 1, 2 ** 31 - 1, -(2 ** 31)]);
   assert.equal(probe.Nothing(), undefined);
   assert.ok(probe.Other(true) instanceof Probe);
   assert.equal(probe.Other(false), null);

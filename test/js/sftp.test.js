@@ -122,6 +122,7 @@ test('SFtp reads and writes open files', async (t) => {
     const pieces = sftp.OpenFile(`${home}/pieces`, 'readOnly', 'openExisting');
     assert.deepEqual([3, 5, 3, 9].map((count) => sftp.ReadFileText(pieces, count, 'utf-8')), ['Gr', 'üße', ' ', '漢字']);
     assert.ok(sftp.CloseHandle(pieces));
+    assert.equal(String(sftp.ReadFileBytes32(more, 2 ** 32 + 7, 3)), '');
     assert.equal(String(sftp.ReadFileBytes32(more, 7, 3)), 'all');
     assert.equal(sftp.AccumulateBytes(more, 10), 1);
     assert.equal(String(sftp.AccumulateBuffer), '!');

@@ -172,7 +172,7 @@ TEST(Xml, ServesOtherClasses) {
     EXPECT_TRUE(xml->newChildQpUtf8("q", bytes) && xml->newChildBoolUtf8("d|e", true));
     EXPECT_TRUE(xml->updateChildContentUInt("u", 4000000000u) && xml->childContentEqualsUtf8("u", "4000000000"));
     EXPECT_TRUE(xml->updateAttrAtQuiet("d|e", false, "x", "1") && xml->getChildWithAttrUtf8("d|e", "x", "1"));
-    EXPECT_EQ(xml->getChildIntValueUtf8("u"), -294967296);
+    EXPECT_EQ(xml->getChildIntValueUtf8("u"), 4000000000);
 
     auto other = load("<o><p>YWJj</p><p src='ext'>1</p><p>ZGVmZ2hpams=</p></o>");
     ExtPtrArray<DataBuffer> parts;

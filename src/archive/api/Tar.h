@@ -26,8 +26,8 @@ public:
     void put_DirPrefix(const XString& prefix);
     int get_FileMode() const { return int(get(&TarContent::fileMode).value_or(0644)); }
     void put_FileMode(int mode) { put(&TarContent::fileMode, std::optional(uint32_t(mode))); }
-    int get_GroupId() const { return int(get(&TarContent::groupId)); }
-    void put_GroupId(int id) { put(&TarContent::groupId, uint32_t(id)); }
+    uint32_t get_GroupId() const { return get(&TarContent::groupId); }
+    void put_GroupId(uint32_t id) { put(&TarContent::groupId, id); }
     void get_GroupName(XString& out) const { out = get(&TarContent::groupName); }
     void put_GroupName(const XString& name) { put(&TarContent::groupName, name); }
     void get_MustMatch(XString& out) const { out = get(&TarPatterns::mustMatch); }
@@ -51,8 +51,8 @@ public:
     void put_UntarFromDir(const XString& directory) { put(&UntarSettings::directory, directory); }
     int get_UntarMaxCount() const { return int(get(&UntarSettings::maxCount)); }
     void put_UntarMaxCount(int count) { put(&UntarSettings::maxCount, uint32_t(count)); }
-    int get_UserId() const { return int(get(&TarContent::userId)); }
-    void put_UserId(int id) { put(&TarContent::userId, uint32_t(id)); }
+    uint32_t get_UserId() const { return get(&TarContent::userId); }
+    void put_UserId(uint32_t id) { put(&TarContent::userId, id); }
     void get_UserName(XString& out) const { out = get(&TarContent::userName); }
     void put_UserName(const XString& name) { put(&TarContent::userName, name); }
     void get_WriteFormat(XString& out) const;

@@ -55,7 +55,7 @@ int ClsZipCrc::FileCrc(const XString& path, ProgressEvent* progress) {
     return int(crc);
 }
 
-void ClsZipCrc::ToHex(int crc, XString& out) const {
+void ClsZipCrc::ToHex(uint32_t crc, XString& out) const {
     const uint8_t bytes[] = {uint8_t(crc >> 24), uint8_t(crc >> 16), uint8_t(crc >> 8), uint8_t(crc)};
     out.clear();
     out.appendHexBytes(bytes, sizeof bytes);

@@ -17,7 +17,7 @@ public:
     int CrcSb(ClsStringBuilder& text, const XString& charset);
     int CrcString(const XString& text, const XString& charset);
     int FileCrc(const XString& path, ProgressEvent* progress);  // LastMethodSuccess tells a failure from a CRC of 0
-    void ToHex(int crc, XString& out) const;
+    void ToHex(uint32_t crc, XString& out) const;
 
     // In pieces. What comes behind EndStream continues the same CRC.
     void BeginStream();

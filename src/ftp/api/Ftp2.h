@@ -69,8 +69,8 @@ public:
     void put_ActivePortRangeEnd(int port) { set(&FtpSettings::activePortRangeEnd, port); }
     int get_ActivePortRangeStart() const { return setting(&FtpSettings::activePortRangeStart); }
     void put_ActivePortRangeStart(int port) { set(&FtpSettings::activePortRangeStart, port); }
-    int get_AllocateSize() const { return setting(&FtpSettings::allocateSize); }
-    void put_AllocateSize(int size) { set(&FtpSettings::allocateSize, size); }
+    int64_t get_AllocateSize() const { return setting(&FtpSettings::allocateSize); }
+    void put_AllocateSize(int64_t size) { set(&FtpSettings::allocateSize, size); }
     bool get_AutoGetSizeForProgress() const { return choice(&Choices::autoGetSizeForProgress); }
     void put_AutoGetSizeForProgress(bool ask) { choose(&Choices::autoGetSizeForProgress, ask); }
     bool get_AutoSetUseEpsv() const { return setting(&FtpSettings::autoSetUseEpsv); }

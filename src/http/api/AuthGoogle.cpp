@@ -13,7 +13,7 @@ void ClsAuthGoogle::put_ExpireNumSeconds(int seconds) {
     m_account.change([=](auto& account) { account.expireNumSeconds = std::clamp(seconds, 1, 3600); });
 }
 
-void ClsAuthGoogle::put_Iat(int unixSeconds) {
+void ClsAuthGoogle::put_Iat(int64_t unixSeconds) {
     m_account.change([=](auto& account) { account.issuedAt = unixSeconds; });
 }
 

@@ -18,8 +18,8 @@ public:
     void put_EmailAddress(const XString& address) { set(&GoogleAccount::emailAddress, address); }
     int get_ExpireNumSeconds() const { return m_account.snapshot().expireNumSeconds; }
     void put_ExpireNumSeconds(int seconds);
-    int get_Iat() const { return m_account.snapshot().issuedAt; }
-    void put_Iat(int unixSeconds);
+    int64_t get_Iat() const { return m_account.snapshot().issuedAt; }
+    void put_Iat(int64_t unixSeconds);
     void get_JsonKey(XString& out) const { get(&GoogleAccount::jsonKey, out); }
     void put_JsonKey(const XString& text) { set(&GoogleAccount::jsonKey, text); }
     int get_NumSecondsRemaining() const;

@@ -19,8 +19,8 @@ public:
     void keepSettings(KeptSettings& kept) const override { _clsTls::keepSettings(kept.keep(m_options, m_urlVars)); }
     _clsHttp() { put_HttpProxyForHttp(true); }
 
-    int get_MaxResponseSize() const { return int(option(&HttpControl::maxResponseSize)); }
-    void put_MaxResponseSize(int size) { setOption(&HttpControl::maxResponseSize, uint32_t(size)); }
+    int64_t get_MaxResponseSize() const { return int64_t(option(&HttpControl::maxResponseSize)); }
+    void put_MaxResponseSize(int64_t size) { setOption(&HttpControl::maxResponseSize, uint64_t(size)); }
     int get_MaxUrlLen() const { return int(option(&HttpControl::maxUrlLen)); }
     void put_MaxUrlLen(int length) { setOption(&HttpControl::maxUrlLen, uint32_t(length)); }
     int get_ReadTimeout() const { return int(option(&HttpControl::readTimeoutMs) / 1000); }  // in seconds

@@ -71,7 +71,7 @@ void ClsRss::GetString(const XString& tag, XString& out) {
     getFeedText(*m_xml, tag, 0, out.getUtf8SbRw());
 }
 
-int ClsRss::GetInt(const XString& tag) {
+int64_t ClsRss::GetInt(const XString& tag) {
     MethodFrame frame(*this, "GetInt");
     return m_xml->getChildIntValueUtf8(tag);
 }
@@ -124,10 +124,10 @@ bool ClsRss::SetString(const XString& tag, const XString& value) {
     return true;
 }
 
-bool ClsRss::SetInt(const XString& tag, int value) {
+bool ClsRss::SetInt(const XString& tag, int64_t value) {
     MethodFrame frame(*this, "SetInt");
     StringBuffer text;
-    text.appendInt(value);
+    text.appendInt64(value);
     set(tag, text);
     return true;
 }

@@ -29,7 +29,7 @@ public:
 
     int GetCount(const XString& tag);
     void GetString(const XString& tag, XString& out);
-    int GetInt(const XString& tag);
+    int64_t GetInt(const XString& tag);
     bool GetDateStr(const XString& tag, XString& out);
     void GetAttr(const XString& tag, const XString& name, XString& out);
     bool MGetString(const XString& tag, int index, XString& out);
@@ -37,7 +37,7 @@ public:
 
     // What is missing is made.
     bool SetString(const XString& tag, const XString& value);
-    bool SetInt(const XString& tag, int value);
+    bool SetInt(const XString& tag, int64_t value);
     bool SetDateStr(const XString& tag, const XString& rfc822);
     bool SetDateNow(const XString& tag);
     bool SetAttr(const XString& tag, const XString& name, const XString& value);

@@ -65,7 +65,7 @@ struct GoogleAccount {
     StringBuffer subEmailAddress, scope;
     StringBuffer jsonKey;  // the text of the account's key file
     int expireNumSeconds = 3600;
-    int issuedAt = 0;  // in Unix seconds; 0: now
+    int64_t issuedAt = 0;  // in Unix seconds; 0: now
 
     // What the token is asked for with. A key that is given serves in place of the key file.
     bool makeAssertion(const _qvPublicKey* otherKey, StringBuffer& assertion, LogBase& log) const;

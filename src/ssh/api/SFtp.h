@@ -138,14 +138,14 @@ public:
     bool LastReadFailed(const XString& handle);
     int LastReadNumBytes(const XString& handle);
     bool ReadFileBytes(const XString& handle, int numBytes, DataBuffer& out, ProgressEvent* progress);
-    bool ReadFileBytes32(const XString& handle, int offset, int numBytes, DataBuffer& out, ProgressEvent* progress);
+    bool ReadFileBytes32(const XString& handle, int64_t offset, int numBytes, DataBuffer& out, ProgressEvent* progress);
     bool ReadFileBytes64(const XString& handle, int64_t offset, int numBytes, DataBuffer& out, ProgressEvent* progress);
     bool ReadFileBytes64s(const XString& handle, const XString& offset, int numBytes, DataBuffer& out,
                           ProgressEvent* progress);
     bool ReadFileBd(const XString& handle, int numBytes, ClsBinData& out, ProgressEvent* progress);
     bool ReadFileText(const XString& handle, int numBytes, const XString& charset, XString& out,
                       ProgressEvent* progress);
-    bool ReadFileText32(const XString& handle, int offset, int numBytes, const XString& charset, XString& out,
+    bool ReadFileText32(const XString& handle, int64_t offset, int numBytes, const XString& charset, XString& out,
                         ProgressEvent* progress);
     bool ReadFileText64(const XString& handle, int64_t offset, int numBytes, const XString& charset, XString& out,
                         ProgressEvent* progress);
@@ -154,13 +154,13 @@ public:
     int AccumulateBytes(const XString& handle, int maxBytes, ProgressEvent* progress);
     void ClearAccumulateBuffer();
     bool WriteFileBytes(const XString& handle, const DataBuffer& data, ProgressEvent* progress);
-    bool WriteFileBytes32(const XString& handle, int offset, const DataBuffer& data, ProgressEvent* progress);
+    bool WriteFileBytes32(const XString& handle, int64_t offset, const DataBuffer& data, ProgressEvent* progress);
     bool WriteFileBytes64(const XString& handle, int64_t offset, const DataBuffer& data, ProgressEvent* progress);
     bool WriteFileBytes64s(const XString& handle, const XString& offset, const DataBuffer& data,
                            ProgressEvent* progress);
     bool WriteFileBd(const XString& handle, ClsBinData& data, ProgressEvent* progress);
     bool WriteFileText(const XString& handle, const XString& charset, const XString& text, ProgressEvent* progress);
-    bool WriteFileText32(const XString& handle, int offset, const XString& charset, const XString& text,
+    bool WriteFileText32(const XString& handle, int64_t offset, const XString& charset, const XString& text,
                          ProgressEvent* progress);
     bool WriteFileText64(const XString& handle, int64_t offset, const XString& charset, const XString& text,
                          ProgressEvent* progress);

@@ -124,9 +124,9 @@ bool ClsSFtp::ReadFileBytes(const XString& handle, int numBytes, DataBuffer& out
     return readFileBytes("ReadFileBytes", handle, goesOn, numBytes, out, progress);
 }
 
-bool ClsSFtp::ReadFileBytes32(const XString& handle, int offset, int numBytes, DataBuffer& out,
+bool ClsSFtp::ReadFileBytes32(const XString& handle, int64_t offset, int numBytes, DataBuffer& out,
                               ProgressEvent* progress) {
-    return readFileBytes("ReadFileBytes32", handle, uint32_t(offset), numBytes, out, progress);
+    return readFileBytes("ReadFileBytes32", handle, offset, numBytes, out, progress);
 }
 
 bool ClsSFtp::ReadFileBytes64(const XString& handle, int64_t offset, int numBytes, DataBuffer& out,
@@ -174,9 +174,9 @@ bool ClsSFtp::ReadFileText(const XString& handle, int numBytes, const XString& c
     return readFileText("ReadFileText", handle, goesOn, numBytes, charset, out, progress);
 }
 
-bool ClsSFtp::ReadFileText32(const XString& handle, int offset, int numBytes, const XString& charset, XString& out,
+bool ClsSFtp::ReadFileText32(const XString& handle, int64_t offset, int numBytes, const XString& charset, XString& out,
                              ProgressEvent* progress) {
-    return readFileText("ReadFileText32", handle, uint32_t(offset), numBytes, charset, out, progress);
+    return readFileText("ReadFileText32", handle, offset, numBytes, charset, out, progress);
 }
 
 bool ClsSFtp::ReadFileText64(const XString& handle, int64_t offset, int numBytes, const XString& charset, XString& out,
@@ -237,8 +237,8 @@ bool ClsSFtp::WriteFileBytes(const XString& handle, const DataBuffer& data, Prog
     return writeFileBytes("WriteFileBytes", handle, goesOn, data, progress);
 }
 
-bool ClsSFtp::WriteFileBytes32(const XString& handle, int offset, const DataBuffer& data, ProgressEvent* progress) {
-    return writeFileBytes("WriteFileBytes32", handle, uint32_t(offset), data, progress);
+bool ClsSFtp::WriteFileBytes32(const XString& handle, int64_t offset, const DataBuffer& data, ProgressEvent* progress) {
+    return writeFileBytes("WriteFileBytes32", handle, offset, data, progress);
 }
 
 bool ClsSFtp::WriteFileBytes64(const XString& handle, int64_t offset, const DataBuffer& data, ProgressEvent* progress) {
@@ -268,9 +268,9 @@ bool ClsSFtp::WriteFileText(const XString& handle, const XString& charset, const
     return writeFileText("WriteFileText", handle, goesOn, charset, text, progress);
 }
 
-bool ClsSFtp::WriteFileText32(const XString& handle, int offset, const XString& charset, const XString& text,
+bool ClsSFtp::WriteFileText32(const XString& handle, int64_t offset, const XString& charset, const XString& text,
                               ProgressEvent* progress) {
-    return writeFileText("WriteFileText32", handle, uint32_t(offset), charset, text, progress);
+    return writeFileText("WriteFileText32", handle, offset, charset, text, progress);
 }
 
 bool ClsSFtp::WriteFileText64(const XString& handle, int64_t offset, const XString& charset, const XString& text,

@@ -306,19 +306,19 @@ bool ClsSCard::TransmitHex(const XString& protocol, const XString& apduHex, ClsB
     return call.finish(readHex(apduHex, apdu, call.log()) && transmit(protocol, apdu, receive, maxRecvLen, call.log()));
 }
 
-bool ClsSCard::control(int code, const DataBuffer& input, ClsBinData& receive, LogBase& log) {
+bool ClsSCard::control(uint32_t code, const DataBuffer& input, ClsBinData& receive, LogBase& log) {
     DataBuffer output;
-    const bool success = m_pcsc.control(uint32_t(code), input, output, log);
+    const bool success = m_pcsc.control(code, input, output, log);
     receive.replace(output);
     return success;
 }
 
-bool ClsSCard::SendControl(int controlCode, ClsBinData& send, ClsBinData& receive) {
+bool ClsSCard::SendControl(uint32_t controlCode, ClsBinData& send, ClsBinData& receive) {
     Call call(*this, "SendControl");
     return call.finish(control(controlCode, send.copy(), receive, call.log()));
 }
 
-bool ClsSCard::SendControlHex(int controlCode, const XString& sendHex, ClsBinData& receive) {
+bool ClsSCard::SendControlHex(uint32_t controlCode, const XString& sendHex, ClsBinData& receive) {
     Call call(*this, "SendControlHex");
     DataBuffer input;
     return call.finish(readHex(sendHex, input, call.log()) && control(controlCode, input, receive, call.log()));

@@ -41,8 +41,8 @@ public:
     bool EndTransaction(const XString& disposition);
     bool Transmit(const XString& protocol, ClsBinData& send, ClsBinData& receive, int maxRecvLen);
     bool TransmitHex(const XString& protocol, const XString& apduHex, ClsBinData& receive, int maxRecvLen);
-    bool SendControl(int controlCode, ClsBinData& send, ClsBinData& receive);
-    bool SendControlHex(int controlCode, const XString& sendHex, ClsBinData& receive);
+    bool SendControl(uint32_t controlCode, ClsBinData& send, ClsBinData& receive);
+    bool SendControlHex(uint32_t controlCode, const XString& sendHex, ClsBinData& receive);
     bool GetAttrib(const XString& name, ClsBinData& value);
     bool GetAttribStr(const XString& name, XString& out);
     int GetAttribUint(const XString& name);  // -1 on failure
@@ -59,7 +59,7 @@ private:
     bool readStatus(LogBase& log);
     void clearCard();
     bool transmit(TextView protocol, const DataBuffer& apdu, ClsBinData& receive, int maxRecvLen, LogBase& log);
-    bool control(int code, const DataBuffer& input, ClsBinData& receive, LogBase& log);
+    bool control(uint32_t code, const DataBuffer& input, ClsBinData& receive, LogBase& log);
     bool waitForChange(int maxWaitMs, ClsStringTable& readers, ClsJsonObject& json, class WaitingCall& call);
     void reportCard(const ReaderState& reader, ClsJsonObject& json, LogBase& log);
 

@@ -100,7 +100,7 @@ public:
     int numChildrenHavingTagUtf8(TextView tagPath);
     bool getChildAttrValueUtf8(TextView tag, TextView name, StringBuffer& out);
     bool getChildContentUtf8(TextView tagPath, StringBuffer& out, bool append);
-    int getChildIntValueUtf8(TextView tagPath);
+    int64_t getChildIntValueUtf8(TextView tagPath);
     bool getChildBoolUtf8(TextView tagPath, bool& out);  // only "true" is true
     bool getChildBase64Utf8(TextView tagPath, DataBuffer& out);
     bool getChildQpUtf8(TextView tagPath, DataBuffer& out);

@@ -223,8 +223,8 @@ std::string_view ClsXml::getChildContentPtrByIndex(int index) {
         return child ? child->getContentPtr() : std::string_view();
     });
 }
-int ClsXml::getChildIntValueUtf8(TextView tagPath) {
-    return atPath(tagPath, [](TreeNode& node) { return int(node.getContentInt()); });
+int64_t ClsXml::getChildIntValueUtf8(TextView tagPath) {
+    return atPath(tagPath, [](TreeNode& node) { return node.getContentInt(); });
 }
 int64_t ClsXml::GetChildIntValue(const XString& tagPath) {
     MethodFrame frame(*this, "GetChildIntValue", MethodFrame::brief);

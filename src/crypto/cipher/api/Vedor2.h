@@ -62,7 +62,7 @@ public:
     bool get_IncludeCertChain() const { return setting(&Settings::includeCertChain); }
     void put_IncludeCertChain(bool include) { set(&Settings::includeCertChain, include); }
     int get_InitialCount() const { return cipherSetting(&_qvSymSettings::initialCount); }
-    void put_InitialCount(int count) { setCipher(&_qvSymSettings::initialCount, count); }
+    void put_InitialCount(uint32_t count) { setCipher(&_qvSymSettings::initialCount, int(count)); }
     int get_IterationCount() const { return setting(&Settings::iterationCount); }
     void put_IterationCount(int count) { set(&Settings::iterationCount, std::max(count, 1)); }
     void get_IV(DataBuffer& out) const;
@@ -183,7 +183,7 @@ public:
     // and LastMethodSuccess tells whether that is all.
     bool Encode(const DataBuffer& bytes, const XString& encoding, XString& out);
     bool EncodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
-    bool EncodeInt(int value, int numBytes, bool littleEndian, const XString& encoding, XString& out);
+    bool EncodeInt(int64_t value, int numBytes, bool littleEndian, const XString& encoding, XString& out);
     bool Decode(TextView text, const XString& encoding, DataBuffer& out);
     void DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out);
     void ReEncode(const XString& text, const XString& fromEncoding, const XString& toEncoding, XString& out);

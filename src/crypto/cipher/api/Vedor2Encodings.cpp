@@ -47,7 +47,7 @@ bool ClsVedor2::EncodeString(const XString& text, const XString& charset, const 
                         encode.encodeBinary(bytes, out, false, frame.log()));
 }
 
-bool ClsVedor2::EncodeInt(int value, int numBytes, bool littleEndian, const XString& encoding, XString& out) {
+bool ClsVedor2::EncodeInt(int64_t value, int numBytes, bool littleEndian, const XString& encoding, XString& out) {
     MethodFrame frame(*this, "EncodeInt");
     constexpr int mostBytes = 1'000'000;
     if (numBytes < 1 || numBytes > mostBytes) {
@@ -56,7 +56,7 @@ bool ClsVedor2::EncodeInt(int value, int numBytes, bool littleEndian, const XStr
         return frame.finish(false);
     }
     DataBuffer bytes;
-    bytes.appendUint32LE(uint32_t(value));
+    bytes.appendUint64LE(value < 0 ? uint32_t(value) : uint64_t(value));
     bytes.setDataSize(std::min(size_t(numBytes), bytes.getSize()));
     bytes.appendCharN(0, size_t(numBytes) - bytes.getSize());
     if (!littleEndian) bytes.reverseBytes();

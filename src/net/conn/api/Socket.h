@@ -195,13 +195,13 @@ public:
     bool ReceiveUntilMatch(const XString& match, XString& out, ProgressEvent* progress);
 
     // Sending
-    bool SendBd(ClsBinData& data, uint32_t offset, uint32_t count, ProgressEvent* progress);
-    bool SendByte(int value, ProgressEvent* progress);
+    bool SendBd(ClsBinData& data, int64_t offset, int64_t count, ProgressEvent* progress);
+    bool SendByte(int64_t value, ProgressEvent* progress);
     bool SendBytes(const DataBuffer& bytes, ProgressEvent* progress);
     bool SendBytesENC(const XString& text, const XString& encoding, ProgressEvent* progress);
-    bool SendCount(int count, ProgressEvent* progress);
-    bool SendInt16(int value, bool bigEndian, ProgressEvent* progress);
-    bool SendInt32(int value, bool bigEndian, ProgressEvent* progress);
+    bool SendCount(int64_t count, ProgressEvent* progress);
+    bool SendInt16(int64_t value, bool bigEndian, ProgressEvent* progress);
+    bool SendInt32(int64_t value, bool bigEndian, ProgressEvent* progress);
     bool SendSb(ClsStringBuilder& text, ProgressEvent* progress);
     bool SendString(const XString& text, ProgressEvent* progress);
     bool SendWakeOnLan(const XString& macAddress, int port, const XString& broadcastAddress);

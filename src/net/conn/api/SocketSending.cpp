@@ -11,9 +11,11 @@ bool ClsSocket::SendBytes(const DataBuffer& bytes, ProgressEvent* progress) {
     return call.finishAndRelease(call.begin() && call.send(bytes.bytes(), "SendBytes"));
 }
 
-bool ClsSocket::SendBd(ClsBinData& data, uint32_t offset, uint32_t count, ProgressEvent* progress) {
+bool ClsSocket::SendBd(ClsBinData& data, int64_t offset, int64_t count, ProgressEvent* progress) {
     DataBuffer bytes;
-    data.read([&](const DataBuffer& all) { return bytes.appendRange(all, offset, count ? count : SIZE_MAX); });
+    data.read([&](const DataBuffer& all) {
+        return bytes.appendRange(all, size_t(offset), count ? size_t(count) : SIZE_MAX);
+    });
     Call call(*this, "SendBd", Call::sending, progress, int64_t(bytes.getSize()));
     if (bytes.isEmpty()) call.log().LogError("Nothing to send.");
     return call.finishAndRelease(call.begin() && call.send(bytes.bytes(), "SendBytes"));
@@ -69,20 +71,24 @@ bool ClsSocket::sendNumber(const char* method, uint32_t value, uint32_t size, bo
     return call.finishAndRelease(call.begin() && call.sendNumber(bytes, method));
 }
 
-bool ClsSocket::SendByte(int value, ProgressEvent* progress) {
+bool ClsSocket::SendByte(int64_t value, ProgressEvent* progress) {
     return sendNumber("SendByte", uint32_t(value), 1, true, progress);
 }
 
-bool ClsSocket::SendInt16(int value, bool bigEndian, ProgressEvent* progress) {
+bool ClsSocket::SendInt16(int64_t value, bool bigEndian, ProgressEvent* progress) {
     return sendNumber("SendInt16", uint32_t(value), 2, bigEndian, progress);
 }
 
-bool ClsSocket::SendInt32(int value, bool bigEndian, ProgressEvent* progress) {
+bool ClsSocket::SendInt32(int64_t value, bool bigEndian, ProgressEvent* progress) {
     return sendNumber("SendInt32", uint32_t(value), 4, bigEndian, progress);
 }
 
 // BigEndian turns the order round here, as in ReceiveCount.
-bool ClsSocket::SendCount(int count, ProgressEvent* progress) {
+bool ClsSocket::SendCount(int64_t count, ProgressEvent* progress) {
+    if (count > UINT32_MAX) {
+        MethodFrame frame(*this, "SendCount");
+        return fail(frame.log(), "The count takes more than four bytes.");
+    }
     return sendNumber("SendCount", uint32_t(count), 4, !m_bigEndian, progress);
 }
 

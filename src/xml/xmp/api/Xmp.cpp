@@ -112,7 +112,7 @@ bool ClsXmp::AddSimpleStr(ClsXml& xml, const XString& name, const XString& value
     return frame.finish(addSimple(xml, name, value, frame.log()));
 }
 
-bool ClsXmp::AddSimpleInt(ClsXml& xml, const XString& name, int value) {
+bool ClsXmp::AddSimpleInt(ClsXml& xml, const XString& name, int64_t value) {
     MethodFrame frame(*this, "AddSimpleInt");
     return frame.finish(addSimple(xml, name, std::to_string(value), frame.log()));
 }
@@ -128,12 +128,12 @@ bool ClsXmp::GetSimpleStr(ClsXml& xml, const XString& name, XString& out) {
     return frame.finish(getSimple(xml, name, value, frame.log()) && out.takeUtf8Sb(value));
 }
 
-int ClsXmp::GetSimpleInt(ClsXml& xml, const XString& name) {
+int64_t ClsXmp::GetSimpleInt(ClsXml& xml, const XString& name) {
     MethodFrame frame(*this, "GetSimpleInt");
     StringBuffer value;
     bool found = frame.finish(getSimple(xml, name, value, frame.log()));
     put_LastMethodSuccess(found);
-    return found ? value.intValue() : -1;
+    return found ? value.int64Value() : -1;
 }
 
 bool ClsXmp::remove(TextView method, ClsXml& xml, TextView name) {

@@ -39,12 +39,12 @@ public:
 
     // Properties in a document
     bool AddArray(ClsXml& xml, const XString& arrayType, const XString& name, ClsStringArray& values);
-    bool AddSimpleInt(ClsXml& xml, const XString& name, int value);
+    bool AddSimpleInt(ClsXml& xml, const XString& name, int64_t value);
     bool AddSimpleStr(ClsXml& xml, const XString& name, const XString& value);
     bool AddStructProp(ClsXml& xml, const XString& structName, const XString& name, const XString& value);
     Ref<ClsStringArray> GetArray(ClsXml& xml, const XString& name);
     Ref<ClsXml> GetProperty(ClsXml& xml, const XString& name);
-    int GetSimpleInt(ClsXml& xml, const XString& name);
+    int64_t GetSimpleInt(ClsXml& xml, const XString& name);
     bool GetSimpleStr(ClsXml& xml, const XString& name, XString& out);
     Ref<ClsStringArray> GetStructPropNames(ClsXml& xml, const XString& structName);
     bool GetStructValue(ClsXml& xml, const XString& structName, const XString& name, XString& out);
