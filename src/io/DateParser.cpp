@@ -287,7 +287,7 @@ bool QuarvelSysTime::setFromDateText(TextView text) {
     }
     size_t colons = copy.countCharOccurrences(':'), dashes = copy.countCharOccurrences('-');
     if (copy.containsChar('T') && colons == 2 && dashes >= 2 && _qvDateParser::parseIso8601(copy, *this)) return true;
-    if (copy.isEmpty() || copy.isDecimalNumber(true)) {
+    if (copy.isEmpty() || StringBuffer(all.substr(all.starts_with('-'))).isDecimalNumber(true)) {
         setFromUnixTime64(false, copy.int64Value());
         return true;
     }

@@ -227,11 +227,11 @@ void QuarvelSysTime::setFromDosDateTime(uint16_t date, uint16_t time) {
 void QuarvelSysTime::toDosDateTime(bool convertToLocal, uint16_t& date, uint16_t& time) const {
     QuarvelSysTime from = *this;
     if (convertToLocal) from.toLocalTime();
-    from.year = std::clamp<uint16_t>(from.year, 1980, 2037);
-    if (from.second >= 59) {  // rounds up to the next minute, in the last minute of 2037 down
+    from.year = std::clamp<uint16_t>(from.year, 1980, 2107);
+    if (from.second >= 59) {  // rounds up to the next minute, in the last minute of 2107 down
         QuarvelSysTime next = from;
         next.addOneSecond();
-        if (next.year <= 2037)
+        if (next.year <= 2107)
             from = next;
         else
             from.second = 58;

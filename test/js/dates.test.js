@@ -31,10 +31,13 @@ test('a time comes back in every form it was set from', () => {
     assert.equal(other.GetAsUnixTime(false), seconds, name);
   }
   const json = new JsonObject(), fields = new DtObj();
+  json.AppendInt('early', -86400);
+  assert.ok(json.DateOf('early', time) && time.GetAsUnixTime(false) === -86400);
   json.AppendInt('at', seconds);
   assert.ok(json.DateOf('at', time) && json.DtOf('at', true, fields));
   assert.deepEqual([time.GetAsUnixTime(false), fields.Hour], [seconds, 13]);
   assert.equal(time.GetAsDateTimeTicks(false), 637661781000000000);
+  assert.equal(at(Date.UTC(2040, 1, 29) / 1000).GetAsDosDate(false), (60 << 25) + (2 << 21) + (29 << 16));
   assert.equal(time.GetAsRfc822(true), 'Thu, 02 Sep 2021 13:15:00 +0200');
   assert.equal(time.GetAsRfc822(false), 'Thu, 02 Sep 2021 11:15:00 GMT');
   assert.equal(time.GetAsTimestamp(true), '2021-09-02T13:15:00+02:00');
