@@ -24,6 +24,22 @@ public:
 
     std::string text;  // of the last word, quoted string or encoded word
 
+    // Comments may stand in others.
+    void skipComment() {
+        const size_t from = m_text.find_first_not_of(blanks, m_at);
+        if (m_noMoreComments || from == npos || m_text[from] != '(') return;
+        int depth = 0;
+        for (size_t i = from; i < m_text.size(); ++i) {
+            if (m_text[i] == '\\')
+                ++i;
+            else if (m_text[i] == '(')
+                ++depth;
+            else if (m_text[i] == ')' && --depth == 0)
+                return (void)(m_at = i + 1);
+        }
+        m_noMoreComments = true;
+    }
+
     Token next() {
         m_at = std::min(m_text.find_first_not_of(blanks, m_at), m_text.size());
         if (m_at == m_text.size()) return Token::end;
@@ -63,6 +79,12 @@ private:
         m_at = std::min(m_text.find_first_of(std::string_view(" \t\r\n\0<>\",", 9), m_at), m_text.size());
         if (m_at == from) ++m_at;  // a zero byte
         text = m_text.substr(from, m_at - from);
+        const size_t comment = text.find('(', std::min(text.find('@'), text.size()));
+        if (comment != npos) {
+            m_at = from + comment;
+            text.resize(comment);
+        }
+        if (text.ends_with(';') && text.find('@') != npos) text.pop_back();  // the end of a group
         return Token::word;
     }
 
@@ -80,11 +102,17 @@ private:
 
     std::string_view m_text;
     size_t m_at = 0;
-    bool m_noMoreWords = false;
+    bool m_noMoreWords = false, m_noMoreComments = false;
 };
 
 bool isAddress(std::string_view word) {
     return word.find('@') != npos || word.find("CN=") != npos || word.find("PN=") != npos;
+}
+
+size_t closingQuote(std::string_view text, size_t open) {
+    size_t at = open + 1;
+    while (at < text.size() && text[at] != '"') at += text[at] == '\\' ? 2 : 1;
+    return at < text.size() ? at : npos;
 }
 
 // What stands for a character that would mislead the list's reader.
@@ -101,10 +129,27 @@ void unprotect(XString& text) {
         if (text.getUtf8Sb().containsChar(uint8_t(mark))) text.getUtf8SbRw().replaceChar(uint8_t(mark), uint8_t(plain));
 }
 
-size_t closingQuote(std::string_view text, size_t open) {
-    size_t at = open + 1;
-    while (at < text.size() && text[at] != '"') at += text[at] == '\\' ? 2 : 1;
-    return at < text.size() ? at : npos;
+// Quotes and comments hold no sender, whatever they look like. A "(" that is never closed begins no comment.
+void protectAsides(std::string& text) {
+    std::vector<size_t> opened;
+    std::vector<std::pair<size_t, size_t>> asides;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const size_t close = text[i] == '"' ? closingQuote(text, i) : npos;
+        if (close != npos) {
+            asides.emplace_back(i, close);
+            i = close;
+        } else if (text[i] == '\\') {
+            ++i;
+        } else if (text[i] == '(') {
+            opened.push_back(i);
+        } else if (text[i] == ')' && !opened.empty()) {
+            asides.emplace_back(opened.back(), i);
+            opened.pop_back();
+        }
+    }
+    // The outer ones come last, and have the others in them.
+    for (size_t done = text.size(); !asides.empty(); asides.pop_back())
+        if (auto [from, to] = asides.back(); from < done) protect(text, done = from, to, "@<>,");
 }
 
 std::string_view trimmed(std::string_view text) {
@@ -138,6 +183,7 @@ bool _qvEmailAddress::readList(TextView text, List& list, int maxItems, int dept
     };
     Tokenizer tokens(text);
     for (Token previous = Token::end; list.getSize() < maxItems;) {
+        if (state == afterAddress) tokens.skipComment();
         Token token = tokens.next();
         bool isText = token == Token::word || token == Token::quoted || token == Token::encodedWord;
         if (token == Token::end) {
@@ -155,6 +201,13 @@ bool _qvEmailAddress::readList(TextView text, List& list, int maxItems, int dept
             item->displayName.appendUtf8(tokens.text);
             state = inName;
         } else if (token == Token::open) {
+            // joe@x.com <joe@x.com>: what looked like an address was the name.
+            if (previous == Token::word && state == afterAddress) {
+                item = list.popLast();
+                item->displayName.appendUtf8(item->displayName.isEmpty() ? "" : " ");
+                item->displayName.appendX(item->address);
+                item->address.clear();
+            }
             state = afterAngle;
         } else if (token == Token::close && state == inAngle) {
             state = afterAddress;
@@ -176,14 +229,9 @@ bool _qvEmailAddress::loadSingleEmailAddr(TextView given, int depth, LogBase& lo
     clear();
     std::string text(given.view());
     std::erase_if(text, [](char c) { return c >= 1 && c <= 4; });
+    protectAsides(text);
 
     size_t open = text.find('<');
-    // "a <b@c>" <d@e>: what is in the quotes is a name.
-    if (text.starts_with('"') && open != npos) {
-        size_t close = closingQuote(text, 0);
-        if (close != npos && text.find('<', close) != npos) protect(text, 0, close, "@<>");
-        open = text.find('<');
-    }
     size_t close = open == npos ? npos : text.find('>', open);
     // An "@" before or after the angle brackets belongs to the name.
     if (close != npos && std::count(text.begin(), text.end(), '@') > 1) {

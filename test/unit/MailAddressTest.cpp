@@ -36,7 +36,9 @@ TEST(MailAddress, ReadsListsOfAnyKind) {
         {"\"Joe \\\"Q\\\" Smith\" <joe@x.com>", "Joe \"Q\" Smith|joe@x.com"},
         {"\"Joe\" Smith <joe@x.com>", "JoeSmith|joe@x.com"},
         {"a@x b@y", "|a@x / |b@y"},
-        {"a@x (Joe Smith)", "|a@x / |(Joe Smith)"},
+        {"a@x (Joe (J.) Smith), b@y(b), c@z (", "|a@x / |b@y / |c@z / |("},
+        {"joe@x.com <joe@x.com>, a@x b@y <c@z>", "joe@x.com|joe@x.com / |a@x / b@y|c@z"},
+        {"Team: a@x, b@y;", "Team:|a@x / |b@y"},
         {"<root>, <admin>", "|root / |admin"},
         {"\"john doe\"@x.com, \"a,b\"@y.org", "|\"john doe\"@x.com / |\"a,b\"@y.org"},
         {"\"/C=DE/S=Mann\"@gate.org", "|\"/C=DE/S=Mann\"@gate.org"},
@@ -56,6 +58,10 @@ TEST(MailAddress, ReadsOneWithAnythingInItsName) {
         {"\"Joe <joe@home> \" <joe@x.com>", "Joe <joe@home> |joe@x.com"},
         {"Joe @ work <joe@x.com>", "Joe @ work|joe@x.com"},
         {"\"Smith \\\"J\\\", Joe\" <joe@x.com>", "Smith \"J\", Joe|joe@x.com"},
+        {"\"Joe\" \"<ann@y.org>\" <joe@x.com>", "Joe<ann@y.org>|joe@x.com"},
+        {"joe@x.com (<ann@y.org>)", "|joe@x.com"},
+        {"(ann@y.org) joe@x.com", "(ann@y.org)|joe@x.com"},
+        {"Joe :( <joe@x.com>", "Joe :(|joe@x.com"},
         {" , ", "none"}};
     for (auto [text, expected] : cases) EXPECT_EQ(single(text), expected) << text;
     // Words within words end somewhere.
