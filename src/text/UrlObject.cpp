@@ -44,10 +44,11 @@ void readHostAndPort(std::string_view authority, bool mayBeDrive, UrlObject& out
     if (out.ipv6) {
         host.removeCharOccurrences('[');
         host.removeCharOccurrences(']');
+        host.chopAtFirstChar('%');  // the zone
     }
+    // What no host has, such as "&", stays: cut off, it would leave another host than a program has checked.
     host.trim();
-    host.truncateTo(std::min(host.view().find_first_of("%&?= "), host.getSize()));
-    host.trim();
+    while (host.endsWith("%20")) host.shorten(3);
     host.toLowerCase();
     out.host.takeSb(host);
 }
@@ -63,6 +64,7 @@ void readPath(std::string_view text, UrlObject& out) {
     }
     out.path.setString(text.substr(0, question));
     out.path.trim();
+    if (out.path.beginsWith("\\")) out.path.replaceChar('\\', '/');
     if (question == text.npos) return;
     auto query = text.substr(question + 1);
     hash = query.rfind('#');
@@ -73,7 +75,8 @@ void readPath(std::string_view text, UrlObject& out) {
     out.query.setString(query);
 }
 
-size_t authorityEnd(std::string_view text) { return std::min(text.find_first_of("/?#"), text.size()); }
+// A backslash counts as a slash, as in browsers and in Node's URL: what is checked there is the host that we go to.
+size_t authorityEnd(std::string_view text) { return std::min(text.find_first_of("/\\?#"), text.size()); }
 
 void appendSite(const UrlObject& url, StringBuffer& out) {
     out.append(url.tls ? "https://" : "http://");

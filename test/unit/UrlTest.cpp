@@ -46,7 +46,12 @@ TEST(Url, IsTakenApart) {
         {"http://x:81/", "x:81 /"},
         {"http://h\xC3\x84.de/", "h\xC3\x84.de:80 /"},
         {"httpsecure.com/", "httpsecure.com:80 /"},
+        {"http://a.com\\@b.com/x", "a.com:80 /@b.com/x"},
+        {"http://b.com&.a.com/", "b.com&.a.com:80 /"},
+        {"http://b.com%2F.a.com/", "b.com%2f.a.com:80 /"},
+        {"http://a.com /x", "a.com:80 /x"},
         {"c:/file", "no host"},
+        {"c:\\file", "no host"},
         {"http:///p", "no host"},
         {"", "no host"},
     };

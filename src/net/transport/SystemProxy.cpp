@@ -50,8 +50,10 @@ bool findInEnvironment(TextView host, bool tls, ConnectionSettings::HttpProxy& p
     std::string named = tls ? variable("https_proxy", "HTTPS_PROXY") : variable("http_proxy", "HTTP_PROXY");
     if (named.empty() || isOnNoProxyList(host, variable("no_proxy", "NO_PROXY"))) return false;
     if (named.find("://") == named.npos) named.insert(0, "http://");
+    StringBuffer text(named);
+    text.replaceAllOccurrences("\\", "%5C");  // of a Windows domain
     UrlObject url;
-    if (!url.urlObject_loadUrl(named, log)) return false;
+    if (!url.urlObject_loadUrl(text, log)) return false;
     proxy.hostname.setFromUtf8(url.host);
     proxy.port = url.port;
     if (url.login.isEmpty()) return true;
