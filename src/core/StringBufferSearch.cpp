@@ -37,7 +37,7 @@ bool StringBuffer::containsNoCase(TextView text) const {
     return !text.isNone() && findIgnoringCase(view(), text) != npos;
 }
 
-bool StringBuffer::containsChar(uint8_t c) const { return c && view().find(char(c)) != npos; }
+bool StringBuffer::containsChar(uint8_t c) const { return view().find(char(c)) != npos; }
 
 bool StringBuffer::containsAnyOf(TextView set) const { return view().find_first_of(set.view()) != npos; }
 

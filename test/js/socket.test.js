@@ -193,6 +193,7 @@ test('a failure says what went wrong', async (t) => {
   assert.equal(refused.Connect('https://', 443, false, 1000), false);
   assert.equal(refused.ConnectFailReason, 8);
   assert.equal(refused.Connect('127.0.0.1', port + 65536, false, 1000), false);
+  assert.equal(refused.Connect('localhost\0.example.com', port, false, 1000), false);
   assert.equal(refused.AcceptNextConnection(100), null);
   assert.equal(refused.AcceptFailReason, 20);
 
