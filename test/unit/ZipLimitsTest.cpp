@@ -26,6 +26,13 @@ TEST_F(ZipLimitsTest, CountsEntriesOf64Bits) {
                   std::to_string(count) + '\n');
         add("one more", "");
     }
+    // Others write the lower 16 bits of the count, and nothing of 64 bits.
+    std::string archive = read("a.zip");
+    const size_t end = archive.rfind("PK\5\6"), records = archive.rfind("PK\6\6");
+    archive.replace(end + 8, 4, 4, '\0').erase(records, end - records);
+    write("b.zip", archive);
+    ASSERT_TRUE(open("b.zip"));
+    EXPECT_EQ(zip.system().numEntries(), 65536);
 }
 
 TEST_F(ZipLimitsTest, ReachesBeyond4GB) {

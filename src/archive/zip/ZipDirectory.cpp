@@ -93,7 +93,8 @@ bool ZipDirectory::readEntries(MemoryData& archive, const _qvIoParams& io, LogBa
     uint64_t at = position;
     ByteReader piece;
     bool isFresh = false;
-    for (uint64_t i = 0; i < numEntries;) {
+    // Some programs write the lower 16 bits of the count alone, so it is the size that tells the end.
+    for (uint64_t i = 0; i < numEntries || at + centralSize <= position + size;) {
         ByteReader next = piece;
         ZipHeader header;
         ByteReader::Bytes texts;
@@ -111,6 +112,7 @@ bool ZipDirectory::readEntries(MemoryData& archive, const _qvIoParams& io, LogBa
             continue;
         }
         if (isFresh) {
+            if (i >= numEntries) break;
             if (piece.left() < centralSize)
                 log.LogError("Failed to access Nth central directory header.");
             else
