@@ -127,6 +127,21 @@ test('headers for a whole archive are no files', (t) => {
 });
 
 // Archives that nobody would write by accident
+test('sizes count where they stand, as in other programs', (t) => {
+  const at = folder(t), tar = new Tar();
+  tar.UntarFromDir = at('out');
+  // A folder has no data, and the size of a large file stands in front of its header alone.
+  python(at('a.tar'), "add('d/', type=tarfile.DIRTYPE)\nadd('f', 'f' * 600, pax_headers={'size': '600'})\nadd('e/')\nadd('g')");
+  const bytes = fs.readFileSync(at('a.tar')), set = (header, size) => bytes.write(size.toString(8).padStart(11, '0'), 512 * header + 124);
+  set(0, 512);
+  set(3, 0);
+  fs.writeFileSync(at('a.tar'), bytes);
+  assert.equal(tar.Untar(at('a.tar')), 4, tar.LastErrorText);
+  assert.deepEqual(fs.readdirSync(at('out')), ['d', 'e', 'f', 'g']);
+  assert.equal(fs.statSync(at('out/f')).size, 600);
+  assert.deepEqual(tar.ListXml(at('a.tar')).match(/(?<=<filename>).(?=\/?<)/g), ['d', 'f', 'e', 'g']);
+});
+
 const python = (file, code) => run('python3', '-c', `
 import tarfile, io
 tar = tarfile.open(${JSON.stringify(file)}, 'w')

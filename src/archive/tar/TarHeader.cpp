@@ -151,7 +151,7 @@ bool TarHeader::parseHeader(std::span<const uint8_t, blockSize> raw, bool& isEnd
         path.setString(prefix);
         path.append2("/", name);
     }
-    isDirectory |= typeFlag == 0 && size == 0 && path.endsWith("/");
+    isDirectory |= (typeFlag == 0 || typeFlag == file) && size == 0 && path.endsWith("/");
     return true;
 }
 

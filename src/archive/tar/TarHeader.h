@@ -37,8 +37,10 @@ public:
     [[nodiscard]] bool readHeader(_qvDataSource& source, Block& raw, bool& isEnd, const _qvIoParams& io, LogBase& log);
     void clear() { *this = TarHeader(); }
 
-    // What follows the header: links have no data, whatever size stands there.
-    int64_t dataSize() const { return typeFlag == hardLink || typeFlag == symbolicLink ? 0 : size; }
+    // What follows the header: links and folders have no data, whatever size stands there.
+    int64_t dataSize() const {
+        return typeFlag == hardLink || typeFlag == symbolicLink || typeFlag == directory ? 0 : size;
+    }
     // The bytes that fill up the last block.
     static uint32_t fill(int64_t size) { return uint32_t(-size) % blockSize; }
     // Whether the data give a name or fields to the entry behind them.

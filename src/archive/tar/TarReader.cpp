@@ -199,6 +199,8 @@ bool listTar(_qvDataSource& source, TextView charset, StringBuffer& out, const _
     TarUnpacker::beginListing(out);
     Walk walk(source, io, log);
     TarHeader header;
+    TarEntryReader merged;  // what an extended header says of the next entry's size counts
+    LogNull quiet;
     bool isEnd = false, isGood;
     const auto parse = [&](const TarHeader::Block& raw) { return header.parseHeader(raw, isEnd, log); };
     while ((isGood = walk.next(parse)) && !isEnd) {
@@ -212,7 +214,9 @@ bool listTar(_qvDataSource& source, TextView charset, StringBuffer& out, const _
             !walk.readText(header.size, text))
             log.LogError("Failed to read long filename after TAR header.");
         header.appendXmlEntry(out, charset, text.text().substr(0, text.text().find('\0')));
-        if (!(isGood = walk.setDataSize(header.dataSize()))) break;
+        bool same;
+        std::ignore = merged.parseHeader(walk.raw(), same, quiet) && merged.wantsText() && merged.takeText(text, quiet);
+        if (!(isGood = walk.setDataSize(merged.entry().dataSize()))) break;
     }
     TarUnpacker::endListing(out);
     return isGood;
