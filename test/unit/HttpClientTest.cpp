@@ -61,6 +61,7 @@ TEST_F(HttpTest, ReadsWhatServersSend) {
         {'c', chunked + "11111111111111111\r\nhello", "failed 200 "},
         {'c', ok + "Content-Length: 99999999999999999999\r\n\r\nhello", "failed 200 "},
         {'c', ok + "Content-Length: -5\r\n\r\nhello", "failed 200 "},
+        {'c', ok + "Content-Length: 3\r\nContent-Length: 5\r\n\r\nhello", "failed 200 "},
         {'c', "HTTP/1.1 200", "failed 0 "},
         {'c', "hello\r\n\r\n", "failed 0 "},
         {'e', "HTTP/1.1 100 Continue\r\n\r\n", "failed 100 "},

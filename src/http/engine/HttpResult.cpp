@@ -33,6 +33,12 @@ void readFields(TextView text, HttpResponseHeader& header, LogBase& log) {
     length.trim();
     header.hasContentLength = !length.isEmpty();
     header.contentLength = header.hasContentLength ? lengthOf(length.view()) : 0;
+    // Nobody knows which of two is right.
+    for (int i = 0; i < header.fields.getNumFields(); ++i) {
+        auto& field = *header.fields.getFieldAt(i);
+        if (field.nameEquals("Content-Length") && lengthOf(trimmed(field.value().view())) != header.contentLength)
+            header.contentLength = std::numeric_limits<uint64_t>::max();
+    }
 }
 
 }  // namespace
