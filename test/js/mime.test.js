@@ -280,6 +280,9 @@ test('documents', () => {
   fs.rmSync(at('parts'), { recursive: true });
   fs.mkdirSync(at('parts/notes.txt'), { recursive: true });
   assert.deepEqual([source.ExtractPartsToFiles(at('parts')).Count, source.LastMethodSuccess], [2, false]);
+  const named = new Mime();
+  named.LoadMime('Content-Type: text/plain; name="a.txt"\r\nContent-Disposition: attachment\r\n\r\ntext');
+  assert.equal(named.ExtractPartsToFiles(at('parts')).GetString(0), at('parts/a.txt'));
   const wrapped = new Mime();
   wrapped.NewMessageRfc822(source);
   assert.deepEqual([wrapped.ContentType, wrapped.GetBodyBinary()], ['message/rfc822', source.GetMimeBytes()]);

@@ -22,7 +22,7 @@ public:
             LogContextExitor context(m_log, "subPart");
             save(*part.getPart(i));
         }
-        if (part.getNumParts() > 0 || part.getFilename().isEmpty()) return;
+        if (part.getNumParts() > 0 || givenName(part).isEmpty()) return;
         XString path;
         FileSys::combineDirAndFilename(m_directory, m_names.add(ownName(part)), path);
         m_log.LogDataX("savingFile", path);
@@ -37,9 +37,14 @@ public:
     bool hasAll = true;
 
 private:
+    // Some programs name a file in its type alone.
+    static const StringBuffer& givenName(const MimeMessage2& part) {
+        return part.getFilename().isEmpty() ? part.getName() : part.getFilename();
+    }
+
     // Without directories, or made for a part that has no other.
     std::string ownName(const MimeMessage2& part) const {
-        std::string_view given = part.getFilename().view();
+        std::string_view given = givenName(part).view();
         std::string name(given.substr(given.find_last_of("/\\") + 1));
         if (!name.empty() && name != "." && name != "..") return FileSys::shortenName(name);
         return "part_" + std::to_string(m_paths.getSize() + 1) +
