@@ -116,6 +116,7 @@ test('forged tokens are refused', () => {
     [`${good}=`, 'secret', /no signed token/],
     [`${header}.${content}`, 'secret', /no signed token/],
     [signed({ alg: 'HS256' }, '[1]', 'secret'), 'secret', /claims of the token are no JSON/],
+    [signed({ alg: 'HS256' }, '{"exp":9999999999,"\\u0065xp":1}', 'secret'), 'secret', /A name comes twice/],
   ];
   for (const [token, key, reason] of refused) {
     assert.equal(jwt[typeof key === 'string' ? 'VerifyJwt' : 'VerifyJwtPk'](token, key), null);

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <set>
 
 #include "core/LogBase.h"
 #include "crypto/Secrets.h"
@@ -136,7 +137,12 @@ void appendTokenPart(Bytes bytes, StringBuffer& out) {
 bool loadTokenJson(TextView text, ClsJsonObject& out, LogBase& log) {
     StringBuffer json(text);
     json.trim();
-    return json.beginsWith("{") && json.endsWith("}") && out.loadJson(json, log);
+    if (!json.beginsWith("{") || !json.endsWith("}") || !out.loadJson(json, log)) return false;
+    // Of two members with one name, the next reader may take the other.
+    std::set<std::string> names;
+    for (XString name; out.NameAt(int(names.size()), name);)
+        if (!names.emplace(name.view()).second) return fail(log, "A name comes twice.");
+    return true;
 }
 
 bool createJws(TextView header, Bytes payload, const JoseKey& key, StringBuffer& out, LogBase& log) {
