@@ -118,6 +118,22 @@ sys.stdout.buffer.write(mail.as_bytes(policy=email.policy.SMTP))`));
   assert.equal(email.NumAttachments, 0);
 });
 
+test('no text and no file hides, whatever stands around it', () => {
+  const around = (type, text, inner, boundary) => [`Content-Type: multipart/${type}; boundary=${boundary}`, '', `--${boundary}`,
+    'Content-Type: text/plain', '', text, `--${boundary}`, inner, `--${boundary}--`].join('\r\n');
+  const file = 'Content-Type: application/pdf\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\npdf';
+  const types = ['mixed', 'alternative', 'related', 'signed', 'report', 'digest', 'unknown'];
+  for (const outer of types)
+    for (const inner of types) {
+      const email = load(`MIME-Version: 1.0\r\n${around(outer, 'text', around(inner, 'more', file, 'i'), 'o')}`);
+      assert.equal(email.GetAttachmentFilename(email.NumAttachments - 1), 'a.pdf', `${outer} ${inner}`);
+    }
+  // As mailing lists do
+  const signed = around('signed', 'text', 'Content-Type: application/pgp-signature\r\n\r\nabc', 'i');
+  const listed = load(`MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=o\r\n\r\n--o\r\n${signed}\r\n--o\r\n\r\nfooter\r\n--o--`);
+  assert.equal(listed.GetPlainTextBody(), 'text');
+});
+
 test('a text that is a file keeps its bytes, whatever it says of itself', () => {
   const texts = ['82a00a41810d0a8d909d80fffe3c', 'fffe41000a00', '4772fc0a', '610a62'].map((bytes) => Buffer.from(bytes, 'hex'));
   const encodings = { base64: (data) => data.toString('base64'), '8bit': (data) => data.toString('latin1'),

@@ -79,6 +79,7 @@ public:
         const bool isRelated = isEnclosure(part, Enclosure::related) || isFax(part);
         const bool isAlternative = isEnclosure(part, Enclosure::alternative);
         const bool isSigned = part.getContentType().equals("multipart/signed");
+        const bool isOther = part.isMultipart() && !isMixed && !isAlternative && !isSigned;
         bool textIsOver = false;  // what follows the texts is no text
         for (int i = 0; i < part.getNumParts(); ++i) {
             MimeMessage2& inner = *part.getPart(i);
@@ -94,13 +95,12 @@ public:
                 continue;
             }
             LogNull quiet;
-            if (isRelated && isStrictAttachment(inner, quiet)) {
+            const bool isReport = inner.getContentType().beginsWith("message/");
+            if ((isRelated || (isOther && !isReport)) && isStrictAttachment(inner, quiet)) {
                 take(inner, "Yes (multipart related/fax AND strict attachment)");
                 continue;
             }
-            if (isAlternative || isSigned ||
-                (isMixed && (innerIsAlternative || innerIsRelated || isFax(inner) || isMixedLike(inner))))
-                collect(inner, isMixed);
+            if (isAlternative || isSigned || inner.isMultipart()) collect(inner, isMixed);
         }
     }
 

@@ -6,11 +6,20 @@
 
 namespace quarvel {
 
+// What nobody knows is read as "mixed" (RFC 2046, 5.1.3).
+static bool isUnknown(const StringBuffer& type) {
+    constexpr std::string_view start = "multipart/";
+    static constexpr std::string_view known[] = {"alternative", "related",    "digest",      "report",
+                                                 "signed",      "encrypted",  "appledouble", "voice-message",
+                                                 "*",           "fax-message"};
+    return type.beginsWith(start) && std::ranges::find(known, type.view().substr(start.size())) == std::end(known);
+}
+
 bool isEnclosure(const MimeMessage2& part, Enclosure kind) {
     const StringBuffer& type = part.getContentType();
     switch (kind) {
         case Enclosure::mixed:
-            return type.equals("multipart/mixed") || type.equals("multipart/x-mixed-replace");
+            return type.equals("multipart/mixed") || type.equals("multipart/x-mixed-replace") || isUnknown(type);
         case Enclosure::alternative:
             return type.equals("multipart/alternative");
         case Enclosure::related:

@@ -19,6 +19,8 @@ bool isNoText(const MimeMessage2& part) {
            name.endsWithNoCase(".pem") || type.equals("application/edifact") || type.equals("application/smil");
 }
 
+bool isSigned(const MimeMessage2& part) { return part.getContentType().equals("multipart/signed"); }
+
 class AlternativeCollector {
 public:
     AlternativeCollector(const MimeMessage2& top, std::vector<MimeMessage2*>& found) : m_top(top), m_found(found) {}
@@ -29,8 +31,9 @@ public:
         } else if (isEnclosure(part, Enclosure::mixed)) {
             for (Enclosure kind : {Enclosure::related, Enclosure::alternative, Enclosure::mixed})
                 collectIn(part, [&](auto& inner) { return isEnclosure(inner, kind); });
+            collectIn(part, isSigned);  // with the footer of a mailing list behind it
             for (int i = 0; i < part.getNumParts(); ++i) addText(*part.getPart(i));
-        } else if (part.getContentType().equals("multipart/signed")) {
+        } else if (isSigned(part)) {
             for (int i = 0; i < part.getNumParts(); ++i) {
                 if (part.getPart(i)->getContentType().contains("pkcs7")) continue;
                 collect(*part.getPart(i));
