@@ -60,7 +60,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
                       {"smime-type", m_smimeType},
                       {"report-type", m_reportType},
                       {"type", m_typeParam}};
-    ParamPieces pieces;
+    ParamPieces pieces, boundary;
     for (size_t at = 0; at < rest.size();) {
         size_t equals = rest.find('=', at);
         if (equals == npos) break;
@@ -77,7 +77,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             known->text.toLowerCase();
             known->text.trim();
         } else if (equalIgnoringCase(name, "boundary")) {
-            m_boundary.setString(text);
+            if (m_boundary.isEmpty()) m_boundary.setString(text);
         } else if (equalIgnoringCase(name, "name")) {
             m_name.setString(text);
             m_name.trim();
@@ -85,6 +85,8 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             charset.setByName(text);
         } else if (equalIgnoringCase(name.substr(0, 5), "name*")) {
             pieces.add(name, text);
+        } else if (equalIgnoringCase(name.substr(0, 9), "boundary*")) {
+            boundary.add(name, text);
         } else if (equalIgnoringCase(name.substr(0, 6), "format") &&
                    equalIgnoringCase(std::string_view(text).substr(0, 6), "flowed")) {
             m_formatFlowed = true;
@@ -92,6 +94,8 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             m_params.addParam(name, text, true);
         }
     }
+    if (m_boundary.isEmpty()) boundary.decode(m_boundary, log);
+    while (m_boundary.endsWith(" ")) m_boundary.shorten(1);  // none ends so (RFC 2046, 5.1.1)
     if (pieces.isEmpty()) return;
     pieces.decode(m_name, log);
     m_name.trim();

@@ -26,10 +26,10 @@ std::string_view trimmed(std::string_view text) {
 }
 
 // The value without what may follow it.
-void readPlainValue(const MimeHeader& header, TextView name, StringBuffer& out) {
+void readPlainValue(const MimeHeader& header, TextView name, StringBuffer& out, const char* ends = ";") {
     const MimeField* field = header.findField(name);
     std::string_view value = field ? field->value().view() : std::string_view();
-    out.setString(trimmed(value.substr(0, value.find(';'))));
+    out.setString(trimmed(value.substr(0, value.find_first_of(ends))));
 }
 
 bool isIn(const StringBuffer& text, std::initializer_list<const char*> texts) {
@@ -277,7 +277,7 @@ void MimeMessage2::refreshCachedField(TextView name, LogBase& log) {
     else if (equalIgnoringCase(name, dispositionField))
         readContentDisposition(log);
     else if (equalIgnoringCase(name, encodingField))
-        readPlainValue(m_header, encodingField, m_transferEncoding);
+        readPlainValue(m_header, encodingField, m_transferEncoding, ";(");  // a comment
     else if (equalIgnoringCase(name, idField))
         readPlainValue(m_header, idField, m_contentId);
 }
