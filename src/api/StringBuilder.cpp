@@ -63,6 +63,10 @@ size_t ClsStringBuilder::placeOf(const XString& marker) const {
     return marker.isEmpty() ? npos : m_content.view().find(marker.view());
 }
 
+size_t ClsStringBuilder::finalPlaceOf(const XString& marker) const {
+    return marker.isEmpty() ? npos : m_content.view().rfind(marker.view());
+}
+
 bool ClsStringBuilder::Append(const XString& value) {
     CritSecExitor lock(*this);
     return editEnd().appendX(value);
@@ -193,7 +197,8 @@ bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString
 
 void ClsStringBuilder::GetAfterFinal(const XString& marker, bool remove, XString& out) {
     CritSecExitor lock(*this);
-    edit().getUtf8SbRw().popAfterLastSubstr(marker, remove, out.getUtf8SbRw());
+    const size_t at = finalPlaceOf(marker);
+    edit(at == npos ? 0 : at).getUtf8SbRw().popAfterLastSubstr(marker, remove, out.getUtf8SbRw());
 }
 
 bool ClsStringBuilder::GetAsString(XString& out) const {
@@ -288,8 +293,8 @@ bool ClsStringBuilder::PunyEncode() {
 
 bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
     CritSecExitor lock(*this);
-    size_t at = marker.isEmpty() ? npos : edit().view().rfind(marker.view());
-    edit().getUtf8SbRw().truncateTo(at);
+    const size_t at = finalPlaceOf(marker);
+    edit(at).getUtf8SbRw().truncateTo(at);
     return at != npos;
 }
 
@@ -396,7 +401,11 @@ bool ClsStringBuilder::ToUppercase() {
 
 bool ClsStringBuilder::Trim() {
     CritSecExitor lock(*this);
-    edit().trim2();
+    constexpr const char* blanks = " \t\r\n";
+    const std::string_view text = m_content.view();
+    const size_t from = text.find_first_not_of(blanks), to = text.find_last_not_of(blanks) + 1;
+    cut(to, text.size());
+    cut(0, std::min(from, to));
     return true;
 }
 

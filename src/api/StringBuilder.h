@@ -112,6 +112,7 @@ private:
     XString& editEnd() { return edit(m_content.getSizeUtf8()); }
     void cut(size_t from, size_t to);
     size_t placeOf(const XString& marker) const;
+    size_t finalPlaceOf(const XString& marker) const;
     std::pair<size_t, size_t> rangeOf(int start, int count) const;
 
     XString m_content;

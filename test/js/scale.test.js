@@ -99,6 +99,11 @@ const cases = {
     const text = new StringBuilder();
     text.Append('é€😀ab\n'.repeat(count));
     for (let i = 0; text.Length > 0; i++) assert.equal(i % 2 ? text.GetBefore('\n', true) : text.GetRange(0, 7, true).trim(), 'é€😀ab');
+    text.Append('\né€😀ab'.repeat(count));
+    for (let i = 0; text.Length > 0; i++) {
+      assert.equal(i % 2 ? text.GetAfterFinal('\n', true) : text.RemoveAfterFinal('\n'), i % 2 ? 'é€😀ab' : true);
+      text.Trim();
+    }
   },
   'removing texts that are not there': () => {
     const array = new StringArray();
