@@ -76,6 +76,19 @@ const cases = {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
     assert.ok(new Email().SetFromMimeText(`Content-Type: multipart/mixed; boundary=x\r\n\r\n${file.repeat(8 * count)}--x--\r\n`));
   },
+  'reading one part of a mail after the other': () => {
+    const mail = new Email(), parts = ['application/x', 'message/rfc822'].map((type) => `--x\r\nContent-Type: ${type}\r\n\r\nSubject: a\r\n\r\n`);
+    assert.ok(mail.SetFromMimeText(`Content-Type: multipart/mixed; boundary=x\r\n\r\n${parts.join('').repeat(count)}--x--\r\n`));
+    for (let i = 0; i < mail.NumAttachments; i++) if (mail.GetAttachmentSize(i) !== 12) assert.fail(i);
+    for (let i = 0; i < mail.NumAttachedMessages; i++) if (mail.GetAttachedMessage(i).Subject !== 'a') assert.fail(i);
+    assert.deepEqual([mail.NumAttachments, mail.NumAttachedMessages], [count, count]);
+    assert.ok(mail.DropSingleAttachment(0));
+    mail.RemoveAttachedMessage(0);
+    assert.deepEqual([mail.NumAttachments, mail.NumAttachedMessages], [count - 1, count - 1]);
+    const texts = Array.from({ length: count }, (_, i) => `--x\r\nContent-Type: text/x${i}\r\n\r\na${i}\r\n`).join('');
+    assert.ok(mail.SetFromMimeText(`Content-Type: multipart/alternative; boundary=x\r\n\r\n${texts}--x--\r\n`));
+    for (let i = 0; i < mail.NumAlternatives; i++) if (mail.GetAlternativeBody(i) !== `a${i}`) assert.fail(i);
+  },
   'message ids in any order': () => {
     const set = new MessageSet(), known = new Set();
     times((i) => {

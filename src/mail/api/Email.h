@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "core/ClsBase.h"
 #include "crypto/cipher/CipherChoice.h"
 #include "crypto/hash/HashChoice.h"
@@ -45,6 +47,7 @@ public:
     // There always is a mail. Whoever uses it holds the object's lock as long: CritSecExitor lock(email);
     Email2& getEmail2() {
         m_isMeasured = m_isAppendedTo = false;
+        m_carried.reset();
         return *m_mail;
     }
     bool getHeaderField(TextView name, StringBuffer& out);  // replaces; encoded words stay
@@ -440,6 +443,13 @@ private:
     mutable bool m_isMeasured = false;
     mutable size_t m_heapSize = 0;
     bool m_isAppendedTo = false;  // since the last other change
+
+    // What it carries: programs ask for one after the other, and strangers send a hundred thousand.
+    struct Carried {
+        std::vector<MimeMessage2*> attachments, messages, alternatives;
+    };
+    const Carried& carried();
+    std::optional<Carried> m_carried;  // none: not looked for since the last change
 };
 
 }  // namespace quarvel

@@ -11,14 +11,19 @@ namespace quarvel {
 
 namespace {
 
-MimeMessage2* findAttachment(Email2& mail, int index, LogBase& log) {
+MimeMessage2* findAttachment(const std::vector<MimeMessage2*>& attachments, int index, LogBase& log) {
     log.LogDataLong("index", index);
-    if (MimeMessage2* part = getAttachment(mail.root(), index)) return part;
+    if (MimeMessage2* part = elementAt(attachments, index)) return part;
     log.LogError("Attachment index out of range.");
     log.LogDataLong("attachmentIndex", index);
-    LogNull quiet;
-    log.LogDataLong("numAttachments", getNumAttachments(mail.root(), quiet));
+    log.LogDataLong("numAttachments", int(attachments.size()));
     return nullptr;
+}
+
+// To be changed
+MimeMessage2* findAttachment(Email2& mail, int index, LogBase& log) {
+    LogNull quiet;
+    return findAttachment(collectAttachments(mail.root(), quiet), index, log);
 }
 
 bool isKeptAsUtf8(const MimeMessage2& part) { return part.getCodePage() != 0 && part.isInCharset(); }
@@ -74,13 +79,21 @@ void makeCrlf(std::string_view text, StringBuffer& out) {
 
 }  // namespace
 
+const ClsEmail::Carried& ClsEmail::carried() {
+    LogNull quiet;
+    MimeMessage2& root = m_mail->root();
+    if (!m_carried)
+        m_carried = {collectAttachments(root, quiet), collectAttachedMessages(root), collectAlternatives(root)};
+    return *m_carried;
+}
+
 // For other classes
 
 bool ClsEmail::fetchAttachmentData(int index, DataBuffer& out, StringBuffer& contentType, LogBase& log) {
     CritSecExitor lock(*this);
     out.clear();
     contentType.clear();
-    const MimeMessage2* part = findAttachment(*m_mail, index, log);
+    const MimeMessage2* part = findAttachment(carried().attachments, index, log);
     if (!part) return false;
     contentType.setString(part->getContentType());
     bool wasUuencoded;
@@ -92,7 +105,7 @@ bool ClsEmail::fetchAttachmentData(int index, DataBuffer& out, StringBuffer& con
 bool ClsEmail::attachmentFilename(int index, XString& out, LogBase& log) {
     CritSecExitor lock(*this);
     out.clear();
-    const MimeMessage2* part = findAttachment(*m_mail, index, log);
+    const MimeMessage2* part = findAttachment(carried().attachments, index, log);
     if (!part) return false;
     if (log.isVerbose()) {
         LogContextExitor context(log, "headers");
@@ -109,7 +122,7 @@ bool ClsEmail::attachmentFilename(int index, XString& out, LogBase& log) {
 
 int64_t ClsEmail::attachmentSize(int index, LogBase& log) {
     CritSecExitor lock(*this);
-    const MimeMessage2* part = findAttachment(*m_mail, index, log);
+    const MimeMessage2* part = findAttachment(carried().attachments, index, log);
     if (!part) return -1;
     if (!isKeptAsUtf8(*part) && !part->keepsSentBytes()) return int64_t(part->getBodyDb().getSize());
     DataBuffer content;
@@ -128,7 +141,7 @@ bool ClsEmail::attachmentText(int index, const XString& charsetName, bool crlf, 
     DataBuffer bytes;
     StringBuffer contentType;
     if (!fetchAttachmentData(index, bytes, contentType, log)) return false;
-    const MimeMessage2& part = *getAttachment(m_mail->root(), index);
+    const MimeMessage2& part = *elementAt(carried().attachments, index);
     if (isKeptAsUtf8(part) && !part.getTransferEncoding().equalsNoCase("uuencode"))
         part.getBodyCopy(bytes);  // its charset is known
     else
@@ -150,7 +163,7 @@ bool ClsEmail::saveAttachedFile(int index, const XString& directory, LogBase& lo
 
 int ClsEmail::get_NumAttachments() {
     CritSecExitor lock(*this);
-    return getNumAttachments(m_mail->root(), log());
+    return log().isVerbose() ? getNumAttachments(m_mail->root(), log()) : int(carried().attachments.size());
 }
 bool ClsEmail::get_OverwriteExisting() const { return setting(&Settings::overwriteExisting); }
 void ClsEmail::put_OverwriteExisting(bool overwrite) {
@@ -268,7 +281,7 @@ int64_t ClsEmail::GetAttachmentSize(int index) {
 
 bool ClsEmail::GetAttachmentAttr(int index, const XString& fieldName, const XString& attribute, XString& out) {
     MethodFrame frame(*this, "GetAttachmentAttr");
-    const MimeMessage2* part = findAttachment(*m_mail, index, frame.log());
+    const MimeMessage2* part = findAttachment(carried().attachments, index, frame.log());
     StringBuffer value;
     if (!part) return frame.finish(false);
     if (part->getHeaderFieldParam(fieldName, attribute, value)) return frame.finish(out.takeUtf8Sb(value));
@@ -279,19 +292,19 @@ bool ClsEmail::GetAttachmentAttr(int index, const XString& fieldName, const XStr
 
 bool ClsEmail::GetAttachmentContentID(int index, XString& out) {
     MethodFrame frame(*this, "GetAttachmentContentID");
-    const MimeMessage2* part = findAttachment(*m_mail, index, frame.log());
+    const MimeMessage2* part = findAttachment(carried().attachments, index, frame.log());
     return part && out.setFromUtf8(part->getBareContentId());
 }
 
 bool ClsEmail::GetAttachmentContentType(int index, XString& out) {
     MethodFrame frame(*this, "GetAttachmentContentType");
-    const MimeMessage2* part = findAttachment(*m_mail, index, frame.log());
+    const MimeMessage2* part = findAttachment(carried().attachments, index, frame.log());
     return part && out.setFromUtf8(part->getContentType());
 }
 
 bool ClsEmail::GetAttachmentHeader(int index, const XString& fieldName, XString& out) {
     MethodFrame frame(*this, "GetAttachmentHeader");
-    const MimeMessage2* part = findAttachment(*m_mail, index, frame.log());
+    const MimeMessage2* part = findAttachment(carried().attachments, index, frame.log());
     StringBuffer value;
     return part && part->getHeaderField(fieldName, value, frame.log()) && out.takeUtf8Sb(value) && !out.isEmpty();
 }

@@ -7,7 +7,7 @@ namespace quarvel {
 
 int ClsEmail::get_NumAttachedMessages() {
     CritSecExitor lock(*this);
-    return getNumAttachedMessages(m_mail->root(), log());
+    return log().isVerbose() ? getNumAttachedMessages(m_mail->root(), log()) : int(carried().messages.size());
 }
 
 // A draft may have a field with its blind recipients.
@@ -36,7 +36,7 @@ bool ClsEmail::AttachMessage(const DataBuffer& mime) {
 Ref<ClsEmail> ClsEmail::GetAttachedMessage(int index) {
     MethodFrame frame(*this, "GetAttachedMessage");
     LogBase& log = frame.log();
-    if (auto message = m_mail->getAttachedMessage(index, getSystemCerts().get(), log))
+    if (auto message = Email2::readInner(elementAt(carried().messages, index), getSystemCerts().get(), log))
         return wrapEmail2(std::move(message));
     log.LogError("Attached message index out of range.");
     log.LogDataLong("index", index);
@@ -46,7 +46,7 @@ Ref<ClsEmail> ClsEmail::GetAttachedMessage(int index) {
 
 bool ClsEmail::GetAttachedMessageAttr(int index, const XString& fieldName, const XString& attribute, XString& out) {
     MethodFrame frame(*this, "GetAttachedMessageAttr");
-    const MimeMessage2* part = findAttachedMessage(m_mail->root(), index);
+    const MimeMessage2* part = elementAt(carried().messages, index);
     StringBuffer value;
     if (part && part->getHeaderFieldParam(fieldName, attribute, value) && !value.isEmpty())
         return frame.finish(out.takeUtf8Sb(value));
@@ -57,7 +57,7 @@ bool ClsEmail::GetAttachedMessageAttr(int index, const XString& fieldName, const
 
 bool ClsEmail::GetAttachedMessageFilename(int index, XString& out) {
     MethodFrame frame(*this, "GetAttachedMessageFilename");
-    const MimeMessage2* part = findAttachedMessage(m_mail->root(), index);
+    const MimeMessage2* part = elementAt(carried().messages, index);
     return frame.finish(part && out.setFromUtf8(part->getFilename()) && !out.isEmpty());
 }
 

@@ -302,7 +302,7 @@ bool ClsEmail::GetMbPlainTextBody(const XString& charset, DataBuffer& out) {
 
 int ClsEmail::get_NumAlternatives() {
     CritSecExitor lock(*this);
-    return int(collectAlternatives(m_mail->root()).size());
+    return int(carried().alternatives.size());
 }
 
 bool ClsEmail::AddPlainTextAlternativeBody(const XString& text) {
@@ -340,7 +340,7 @@ void ClsEmail::RemovePlainTextAlternative() {
 }
 
 MimeMessage2* ClsEmail::alternativeAt(int index, LogBase& log) {
-    if (MimeMessage2* part = getAlternative(m_mail->root(), index)) return part;
+    if (MimeMessage2* part = elementAt(carried().alternatives, index)) return part;
     log.LogError("Alternative does not exist");
     log.LogDataLong("index", index);
     return nullptr;

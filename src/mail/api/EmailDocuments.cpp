@@ -42,9 +42,8 @@ bool ClsEmail::takeMail(Email2::Mail mail, LogBase& log) {
     // Who wants to send no mail in the clear wants it of this one, too.
     mail->common.sendSigned |= m_mail->common.sendSigned;
     mail->common.sendEncrypted |= m_mail->common.sendEncrypted;
+    getEmail2();
     m_mail = std::move(mail);
-    m_isAppendedTo = false;
-    m_isMeasured = false;
     return true;
 }
 

@@ -67,6 +67,7 @@ public:
     static Mail createFromMimeObject(Part mime, const Reading& how, LogBase& log);
     Mail getAttachedMessage(int index, SystemCerts* keys, LogBase& log);
     Mail getDigestMessage(int index, SystemCerts* keys, LogBase& log);
+    static Mail readInner(const MimeMessage2* message, SystemCerts* keys, LogBase& log);  // none for none
 
     // Copies
     Mail clone_v3();
@@ -206,7 +207,6 @@ private:
     uint64_t sumOfContent() const;
     bool findSigner(SystemCerts& store, const char* noneMessage, LogBase& log);
     bool findRecipientCerts(SystemCerts& store, std::vector<Ref<Certificate>>& found, LogBase& log) const;
-    static Mail readInner(const MimeMessage2* message, SystemCerts* keys, LogBase& log);
     MimeMessage2& ensureAlternativeEnclosure(LogBase& log);
     MimeMessage2* setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
                                    LogBase& log);

@@ -146,8 +146,7 @@ int getNumAttachments(MimeMessage2& root, LogBase& log) { return int(collectAtta
 
 MimeMessage2* getAttachment(MimeMessage2& root, int index) {
     LogNull log;
-    auto found = collectAttachments(root, log);
-    return index >= 0 && size_t(index) < found.size() ? found[size_t(index)] : nullptr;
+    return elementAt(collectAttachments(root, log), index);
 }
 
 }  // namespace quarvel

@@ -36,6 +36,11 @@ std::vector<MimeMessage2::Part> detachAttachments(MimeMessage2& enclosure);
 // Two enclosures take each other's type and parts; neither may be in the other.
 void swapEnclosures(MimeMessage2& a, MimeMessage2& b, LogBase& log);
 
+// One of those that were collected below; none outside.
+inline MimeMessage2* elementAt(const std::vector<MimeMessage2*>& found, int index) {
+    return index >= 0 && size_t(index) < found.size() ? found[size_t(index)] : nullptr;
+}
+
 // Attachments, numbered from 0
 
 // The rules for a part among others in a mixed enclosure, or elsewhere.

@@ -30,10 +30,6 @@ void collect(MimeMessage2& part, Wanted isWanted, std::vector<MimeMessage2*>& fo
     }
 }
 
-MimeMessage2* elementAt(const std::vector<MimeMessage2*>& found, int index) {
-    return index >= 0 && size_t(index) < found.size() ? found[size_t(index)] : nullptr;
-}
-
 std::vector<MimeMessage2*> reportParts(MimeMessage2& root) {
     std::vector<MimeMessage2*> found;
     collect(root, isReportPart, found);

@@ -101,10 +101,7 @@ std::vector<MimeMessage2*> collectAlternatives(MimeMessage2& root) {
     return found;
 }
 
-MimeMessage2* getAlternative(MimeMessage2& root, int index) {
-    auto found = collectAlternatives(root);
-    return index >= 0 && size_t(index) < found.size() ? found[size_t(index)] : nullptr;
-}
+MimeMessage2* getAlternative(MimeMessage2& root, int index) { return elementAt(collectAlternatives(root), index); }
 
 int getAlternativeIndex(MimeMessage2& root, TextView mediaType) {
     auto found = collectAlternatives(root);
