@@ -89,6 +89,12 @@ const cases = {
     assert.ok(mail.SetFromMimeText(`Content-Type: multipart/alternative; boundary=x\r\n\r\n${texts}--x--\r\n`));
     for (let i = 0; i < mail.NumAlternatives; i++) if (mail.GetAlternativeBody(i) !== `a${i}`) assert.fail(i);
   },
+  'building a text of lines in another script': () => {
+    const mail = new Email();
+    times((i) => mail.AppendToBody(`${i} Größe\n`));
+    assert.ok(mail.Body.endsWith('\r\n59999 Größe\r\n'));
+    assert.equal(mail.Charset, 'iso-8859-1');
+  },
   'message ids in any order': () => {
     const set = new MessageSet(), known = new Set();
     times((i) => {

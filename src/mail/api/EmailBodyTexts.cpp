@@ -4,6 +4,7 @@
 #include "core/Ascii.h"
 #include "core/MethodFrame.h"
 #include "core/Unicode.h"
+#include "header/HeaderCodePage.h"
 #include "mail/api/Email.h"
 #include "mail/email/EmailParts.h"
 #include "text/EncodingConvert.h"
@@ -158,7 +159,7 @@ bool ClsEmail::appendLines(const StringBuffer& lines) {
     const int codePage = m_mail->common.charset.getCodePage();
     if (!m_isAppendedTo || !m_mail->root().getContentType().equals("text/plain") || lines.containsChar('<') ||
         lines.view().find('\0') != std::string_view::npos ||
-        !(codePage == codepage::utf8 || (lines.is7bit() && Email2::keepsAscii(codePage))))
+        !(codePage == codepage::utf8 || (Email2::keepsAscii(codePage) && holdsText(codePage, lines))))
         return false;
     MimeMessage2& part = m_mail->root();
     if (!part.getBodyDb().text().ends_with('\n')) return false;
