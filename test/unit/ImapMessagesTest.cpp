@@ -102,6 +102,8 @@ TEST_F(ImapMessagesTest, KnowsPartsAndAttachments) {
         {"((\"message\" \"rfc822\" NIL NIL NIL \"7bit\" 9 (NIL \"FLAGS (x\" NIL NIL NIL NIL NIL NIL NIL NIL) (" + text +
              pdf + " \"mixed\") 5)" + text + " \"mixed\")",
          " multipart/mixed, 1 message/rfc822, 2 TEXT/PLAIN, "},
+        {file("\"image\" \"png\"", "", "(\"inline\" (\"filename*\" \"utf-8''a.exe\" \"filename\" \"a.png\"))"),
+         " image/png a.png, +1"},
         {"(\"ALTERNATIVE\" (\"boundary\" \"x\") NIL NIL)", " multipart/ALTERNATIVE, "},
     };
     for (auto& [structure, expected] : cases) EXPECT_EQ(describe(structure), expected);

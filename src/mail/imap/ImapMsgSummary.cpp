@@ -121,7 +121,7 @@ private:
         if (!isAtEnd()) m_tokens.skipValue();
     }
 
-    // File names are read from the parameters: whole ones, and those that come in pieces.
+    // File names are read from the parameters: whole ones, else those that come in pieces, as in whole mails.
     void readName(const char* wanted, StringBuffer& out) {
         if (m_tokens.peek() != ImapTokens::open) return skip();
         m_tokens.next();
@@ -134,7 +134,7 @@ private:
             if (key.beginsWithNoCase(prefix)) pieces.add(key.view(), value.view());
         }
         m_tokens.next();
-        if (!pieces.isEmpty()) pieces.decode(out, m_log);
+        if (out.isEmpty()) pieces.decode(out, m_log);
     }
 
     void readSingle(ImapMsgPart& part) {
