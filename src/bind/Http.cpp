@@ -59,6 +59,7 @@ static constexpr Member own[] = {
     // The field of that name. "close" ends the connection after each request.
     property<&ClsHttp::get_Connection, &ClsHttp::put_Connection>("Connection"),
     // "memory", or a folder, which several programs may share. Empty, as at first: cookies are neither kept nor sent.
+    // Those of example.com go to a.example.com, too, also where browsers would not send them.
     property<&ClsHttp::get_CookieDir, &ClsHttp::put_CookieDir>("CookieDir"),
     // Minutes for which a page in the cache counts as fresh when the server has not said how long. 10,080 (a week) at
     // first.

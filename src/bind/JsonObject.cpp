@@ -126,7 +126,8 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::JsonTypeOf>("JsonTypeOf", succeedsUnlessNegative),
     // Reads the file where the text is a path: for what strangers send take LoadSb or LoadBd. False for a text that
     // ends inside of its root; what stands before can be read all the same. True, too, for what is no JSON, which is
-    // left out: look at Size. For arrays there is JsonArray.
+    // left out: look at Size. Of two members with one name the first counts, where JSON.parse takes the last. For
+    // arrays there is JsonArray.
     method<&ClsJsonObject::Load>("Load"),
     // As Load, in UTF-8, never a path.
     method<&ClsJsonObject::LoadBd>("LoadBd"),
