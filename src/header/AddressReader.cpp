@@ -76,15 +76,16 @@ private:
     }
 
     Token word(size_t from) {
-        m_at = std::min(m_text.find_first_of(std::string_view(" \t\r\n\0<>\",", 9), m_at), m_text.size());
+        const auto goTo = [this](std::string_view ends) {
+            m_at = std::min(m_text.find_first_of(ends, m_at), m_text.size());
+            return m_at < m_text.size() && m_text[m_at] == '@';
+        };
+        // Behind a host, a comment may begin at once, and a group may end.
+        const bool isAddress = goTo({" \t\r\n\0<>\",@", 10});
+        if (isAddress) goTo({" \t\r\n\0<>\",(", 10});
         if (m_at == from) ++m_at;  // a zero byte
         text = m_text.substr(from, m_at - from);
-        const size_t comment = text.find('(', std::min(text.find('@'), text.size()));
-        if (comment != npos) {
-            m_at = from + comment;
-            text.resize(comment);
-        }
-        if (text.ends_with(';') && text.find('@') != npos) text.pop_back();  // the end of a group
+        if (isAddress && text.ends_with(';')) text.pop_back();
         return Token::word;
     }
 

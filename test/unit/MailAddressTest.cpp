@@ -64,7 +64,10 @@ TEST(MailAddress, ReadsOneWithAnythingInItsName) {
         {"Joe :( <joe@x.com>", "Joe :(|joe@x.com"},
         {" , ", "none"}};
     for (auto [text, expected] : cases) EXPECT_EQ(single(text), expected) << text;
-    // Words within words end somewhere.
+    // Comments that never end take no time, and words within words end somewhere.
+    std::string comments;
+    for (int i = 0; i < 50000; ++i) comments += "a@b(";
+    listOf(comments);
     std::string nested = "x@y";
     LogNull log;
     for (int i = 0; i < 40; ++i) {
