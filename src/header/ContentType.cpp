@@ -50,8 +50,13 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
     m_mediaType.append(upTo(protectedText.original(type), "; \t", 0));
     m_mediaType.toLowerCase();
 
-    std::string rest(all.substr(std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size())));
-    std::erase_if(rest, [](char c) { return c == ' ' || c == '\t'; });
+    std::string rest;
+    std::vector<size_t> places;  // of what is no blank
+    for (size_t i = std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size()); i < all.size(); ++i) {
+        if (all[i] == ' ' || all[i] == '\t') continue;
+        rest += all[i];
+        places.push_back(i);
+    }
     const struct {
         std::string_view name;
         StringBuffer& text;
@@ -77,7 +82,10 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             known->text.toLowerCase();
             known->text.trim();
         } else if (equalIgnoringCase(name, "boundary")) {
-            if (m_boundary.isEmpty()) m_boundary.setString(text);
+            // Some mail programs write blanks into it, and no quotes around it.
+            if (!m_boundary.isEmpty() || marked.empty()) continue;
+            const size_t first = places[equals + 1], last = places[equals + marked.size()];
+            m_boundary.setString(protectedText.original(all.substr(first, last + 1 - first)));
         } else if (equalIgnoringCase(name, "name")) {
             m_name.setString(text);
             m_name.trim();

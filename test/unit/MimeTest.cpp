@@ -128,6 +128,8 @@ TEST(Mime, ReadsWhatBreaksTheRules) {
         {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b \t\r\n\r\npadded\r\n--b--", "multipart/mixed(=padded)"},
         {"Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n1234\r\n--b\r\n\r\nafter a scrap\r\n--b--",
          "multipart/mixed(=after a scrap)"},
+        {"Content-Type: multipart/mixed; charset=x ; boundary = a b ;x=y\r\n\r\n--a b\r\n\r\none\r\n--a b--",
+         "multipart/mixed(=one)"},
         {"Content-Type: multipart/mixed; boundary=\"b \"; boundary=c\r\n\r\n--b\r\n\r\none\r\n--b--",
          "multipart/mixed(=one)"},
         {"Content-Type: multipart/mixed; boundary*=us-ascii''b\r\n\r\n--b\r\nContent-Type: text/plain\r\n"

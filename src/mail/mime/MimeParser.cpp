@@ -276,20 +276,10 @@ private:
 
     Delimiter::Place findOtherSpelling(MimeMessage2& part, std::string_view body, Delimiter& delimiter, bool& wasAnsi) {
         m_log.LogError("Still did not find boundary...");
-        // One mail program writes a blank into its boundaries, which are not in quotes.
-        StringBuffer other(part.getBoundary());
-        if (other.replaceFirstOccurrence("=_alternative", "=_alternative ", false)) {
-            delimiter = Delimiter(other);
-            auto place = delimiter.findFirst(body, 0);
-            if (place.isFound()) {
-                part.setBoundary(other, m_log);
-                return place;
-            }
-        }
         if (part.getBoundary().is7bit()) return {};
         m_log.LogInfo("Still looking for the boundary: Searching using ANSI instead...");
         wasAnsi = true;
-        other.setString(part.getBoundary());
+        StringBuffer other(part.getBoundary());
         other.convertEncoding(codepage::utf8, legacyCodePage(), &m_log);
         delimiter = Delimiter(other);
         return delimiter.findFirst(body, 0);
