@@ -164,6 +164,7 @@ test('trees follow each other', async (t) => {
   assert.deepStrictEqual(treeOf(server.home).map((each) => each.slice(0, 2)), treeOf(source).map((each) => each.slice(0, 2)));
   assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 8);
   fs.symlinkSync('/etc', `${server.home}/link`);
+  for (const root of [source, server.home]) fs.utimesSync(`${root}/deep/empty`, 0, new Date(-1000));  // before 1970
 
   ok(ftp, ftp.DownloadTree(`${folder}/copy`));
   fs.unlinkSync(`${server.home}/link`);

@@ -271,7 +271,7 @@ private:
         XString proxyHostname, proxyUsername;
         XString syncMustMatch, syncMustMatchDir, syncMustNotMatch, syncMustNotMatchDir;
         bool syncCreateAllLocalDirs = true;
-        int64_t oldest = 0;  // Unix seconds; 0: all are new enough
+        int64_t oldest = INT64_MIN;  // Unix seconds
     };
     template <class T>
     T setting(T FtpSettings::*field) const {

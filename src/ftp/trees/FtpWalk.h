@@ -14,7 +14,7 @@ struct FtpWalk {
     ProgressEvent& listener;
 
     FileMatchingSpec patterns = {};  // parsed
-    int64_t oldest = 0;              // Unix seconds; 0: all are new enough
+    int64_t oldest = INT64_MIN;      // Unix seconds
     // Gets each file that was moved or deleted, from the root on.
     std::function<void(TextView path)> done = [](TextView) {};
 
