@@ -82,7 +82,7 @@ bool ClsBinData::AppendInt4(int64_t value, bool littleEndian) {
     return littleEndian ? m_data.appendUint32LE(uint32_t(value)) : m_data.appendUint32BE(uint32_t(value));
 }
 
-bool ClsBinData::AppendPadded(const XString& text, const XString& name, bool padWithSpace, int fieldLength) {
+bool ClsBinData::AppendPadded(const XString& text, const XString& name, bool padWithSpace, int64_t fieldLength) {
     MethodFrame frame(*this, "AppendPadded", MethodFrame::brief);
     _qvCharset charset;
     if (fieldLength <= 0 || !charset.setByName(name)) return false;

@@ -54,7 +54,7 @@ public:
     bool AppendEncodedSb(ClsStringBuilder& text, const XString& encoding);
     bool AppendInt2(int64_t value, bool littleEndian);
     bool AppendInt4(int64_t value, bool littleEndian);
-    bool AppendPadded(const XString& text, const XString& charset, bool padWithSpace, int fieldLength);
+    bool AppendPadded(const XString& text, const XString& charset, bool padWithSpace, int64_t fieldLength);
     bool AppendSb(ClsStringBuilder& text, const XString& charset);
     bool AppendString(const XString& text, const XString& charset);
     bool Clear();
