@@ -31,7 +31,7 @@ protected:
 
 TEST_F(Cookies, GoBackWhereTheyBelong) {
     answer("www.shop.test",
-           {"a=1; Path=/x; Domain=\"Shop.TEST\"; Secure; HttpOnly; Unknown=2", "b=2; domain=.shop.test", "c=3",
+           {"a=1; Path=/x; Domain=\"Shop.TEST\"; Secure; HttpOnly; Unknown=2", "b=2; domain=.shop.test", "c=3; Path=x",
             "evil=1; Domain=other.test", "evil=2; Domain=op.test", "d"});
     const std::tuple<const char*, const char*, bool, const char*> cases[] = {
         {"www.shop.test", "/x/y", true, "a=1; b=2; c=3; d="},

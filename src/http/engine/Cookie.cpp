@@ -86,7 +86,7 @@ void _qvCookie::loadCookieFromMimeField(const MimeField& field, int fieldVersion
         const auto is = [&](const char* known) { return attribute.equalsNoCase(known); };
         if (is("domain"))
             setDomain(text);
-        else if (is("path"))
+        else if (is("path") && text.beginsWith("/"))  // any other says nothing (RFC 6265, 5.2.4)
             path = text;
         else if (is("expires"))
             expire = text;
