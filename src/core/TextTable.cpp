@@ -6,6 +6,7 @@
 #include <random>
 
 #include "core/Memory.h"
+#include "core/TextHash.h"
 
 namespace quarvel {
 
@@ -54,6 +55,8 @@ uint32_t simpleHash(std::string_view text) {
 }
 
 }  // namespace
+
+size_t TextHash::operator()(std::string_view text) const { return hashOf(text); }
 
 // The slot that holds the text, or the empty one where it belongs.
 size_t TextTable::slotOf(std::string_view text, uint32_t hash) const {

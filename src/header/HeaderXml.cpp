@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/TextHash.h"
 #include "header/EmailAddress.h"
 #include "header/MimeHeader.h"
 #include "text/ContentCoding.h"
@@ -47,7 +48,7 @@ bool addAddress(const _qvEmailAddress& address, ClsXml& element) {
 }  // namespace
 
 void MimeField::attributesToXml(ClsXml& element) const {
-    std::unordered_set<std::string> names;  // an element has each once
+    std::unordered_set<std::string, TextHash> names;  // an element has each once
     ExtPtrArraySb parts;
     m_value.split(parts, ';', true, true);
     for (int i = 0; i < parts.getSize(); ++i) {

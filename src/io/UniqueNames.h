@@ -4,6 +4,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "core/TextHash.h"
+
 namespace quarvel {
 
 // Gives each of many files a name of its own: of three that are called "a.txt", the others become "a_2.txt" and
@@ -13,8 +15,8 @@ public:
     std::string add(const std::string& name);
 
 private:
-    std::unordered_set<std::string> m_taken;
-    std::unordered_map<std::string, int> m_lastNumbers;
+    std::unordered_set<std::string, TextHash> m_taken;
+    std::unordered_map<std::string, int, TextHash> m_lastNumbers;
 };
 
 }  // namespace quarvel

@@ -13,6 +13,7 @@
 #include "core/HeapTally.h"
 #include "core/Ref.h"
 #include "core/StringBuffer.h"
+#include "core/TextHash.h"
 
 namespace quarvel {
 
@@ -187,11 +188,12 @@ private:
     };
     int find(const Place& place, const JsonNodes& members) const;
 
-    std::unordered_map<std::string_view, Place> m_places;
-    std::unordered_map<std::string, Place> m_decoded;  // of those with escapes
+    std::unordered_map<std::string_view, Place, TextHash> m_places;
+    std::unordered_map<std::string, Place, TextHash> m_decoded;  // of those with escapes
     size_t m_covered = 0;
     size_t m_removedInFront = 0, m_removedInside = 0;
-    std::unordered_set<std::string> m_twins;  // names that came more than once, decoded: the first member is found
+    // Names that came more than once, decoded: the first member is found.
+    std::unordered_set<std::string, TextHash> m_twins;
 };
 
 // What a handle holds on to: it knows where its object or array is, or that it is gone.

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/TextHash.h"
 #include "xml/Scan.h"
 
 namespace quarvel {
@@ -45,7 +46,7 @@ private:
         bool written;
     };
     std::deque<Prefix> m_prefixes;  // the first one is that of the default namespace
-    std::unordered_map<std::string_view, Prefix*> m_byName;
+    std::unordered_map<std::string_view, Prefix*, TextHash> m_byName;
     std::vector<Change> m_changes;
     size_t m_element = 0;            // the number of the one entered last
     std::vector<size_t> m_elements;  // where the changes of each open element begin

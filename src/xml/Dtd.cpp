@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/LogBase.h"
+#include "core/TextHash.h"
 #include "core/Unicode.h"
 
 namespace quarvel {
@@ -260,7 +261,7 @@ bool _qvXmlDtd::getDefaultAttrs(XmlTag& tag, LogBase& log) {
     auto element = m_elements.find(tag.qname);
     if (element == m_elements.end() || element->second.defaults.empty()) return true;
     LogContextExitor context(log, "getDefaultAttrs");
-    std::unordered_set<std::string_view> present;
+    std::unordered_set<std::string_view, TextHash> present;
     for (const XmlTagAttribute& attribute : tag.attributes) present.insert(attribute.name);
     for (const DefaultAttribute& attribute : element->second.defaults) {
         std::string_view name = attribute.name;

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/TextHash.h"
 #include "xml/Scan.h"
 
 namespace quarvel {
@@ -38,12 +39,8 @@ public:
     bool appendValue(std::string_view written, bool tokenized, std::string& out, LogBase& log);
 
 private:
-    struct Hash {
-        using is_transparent = void;
-        size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-    };
     template <class T>
-    using Named = std::unordered_map<std::string, T, Hash, std::equal_to<>>;
+    using Named = std::unordered_map<std::string, T, TextHash, std::equal_to<>>;
     struct Element {
         Named<bool> tokenized;  // of all declared attributes
         std::vector<DefaultAttribute> defaults;

@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/TextHash.h"
+
 namespace quarvel {
 
 // Where the elements stand that have an Id, in a document of which many are canonicalized one by one. XmlCanon fills it
@@ -31,7 +33,7 @@ private:
     };
     std::vector<Element> m_elements;
     size_t m_open = none;  // the innermost
-    std::unordered_map<std::string, size_t> m_byId;
+    std::unordered_map<std::string, size_t, TextHash> m_byId;
     bool m_isComplete = false;
 };
 

@@ -8,6 +8,7 @@
 
 #include "core/HeapTally.h"
 #include "core/PtrArray.h"
+#include "core/TextHash.h"
 #include "xml/AttributeSet.h"
 #include "xml/ChildList.h"
 
@@ -70,7 +71,7 @@ private:
     struct {
         const TreeNode* parent = nullptr;
         size_t numCompared = 0;
-        std::unordered_map<std::string_view, TreeNode*> children;
+        std::unordered_map<std::string_view, TreeNode*, TextHash> children;
     } m_firstTags;
 };
 

@@ -72,6 +72,19 @@ const cases = {
       assert.equal(object.Size, 0);
     }
   },
+  'names that a stranger chose to fall into one bucket': () => {
+    // Either half of each pair leads to one value of the hash that the C++ library has.
+    const pairs = [
+      'iS0ifXFx iFWPydS6oi8ybnxM, aJilfONm kfW9uZxVlR44ho8O, WGigF7j0 m9GhTLtTszZYf2Vx, 9KIRMnVQ NXuPRk6UNxYev4lJ, y0iAWuB2 GDRdHimggjeY96Qk',
+      'pe4Djvpa 3vKUTCqS54NNLJwc, gjpDGyGe kgOl5FCrA3zKdTUQ, PkLqxLcR oaebtqJrqBS8HzB5, hSiDo5UE Ml1LbPB5wByQwnzK, RGU5t43K 5kixvOQXoOBYz9lK',
+      'P5TJKzJp 4IxuyBDQRGJFe0kF, RCGQ8hbk toTESE98X44iAsJD, HM1NtSkk gPOB0lsvZeP0U6vT, LPGbSwcb 7oj3ZIJ9EbxDi3Hn, Hx1BiOSd y1tFcPZ6qDNmcHYp',
+      'wYhvcQum 60i3LqaSQqzdSxcm, VpKeYp79 y6LQLCEbzhx9eZRI',
+    ].join(', ').split(', ').map((pair) => pair.split(' '));
+    const names = pairs.reduce((all, [a, b]) => all.flatMap((name) => [`${name}${a}somename`, name + b]), ['']);
+    const object = new JsonObject();
+    assert.ok(object.Load(`{${names.map((name, i) => `"${name}":${i}`).join()}}`));
+    for (let i = 0; i < names.length; i += 99) if (object.IntOf(names[i]) !== i) assert.fail(i);
+  },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
     assert.ok(new Email().SetFromMimeText(`Content-Type: multipart/mixed; boundary=x\r\n\r\n${file.repeat(8 * count)}--x--\r\n`));

@@ -7,6 +7,7 @@
 
 #include "archive/tar/TarHeader.h"
 #include "archive/tar/TarPatterns.h"
+#include "core/TextHash.h"
 
 namespace quarvel {
 
@@ -70,7 +71,8 @@ private:
     bool makeLink(const Link& link, const std::string& target, LogBase& log) const;
 
     const UntarSettings m_settings;
-    std::unordered_map<std::string, std::string> m_files;  // what was unpacked, and where, by its path in the archive
+    // What was unpacked, and where, by its path in the archive
+    std::unordered_map<std::string, std::string, TextHash> m_files;
     std::vector<Link> m_links;
     uint32_t m_numLeftOut = 0;
 };

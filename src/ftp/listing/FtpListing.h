@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/TextHash.h"
 #include "io/FileInfo.h"
 
 namespace quarvel {
@@ -40,7 +41,7 @@ public:
 
 private:
     std::vector<qvFileInfo> m_entries;
-    std::unordered_map<std::string, int> m_index;
+    std::unordered_map<std::string, int, TextHash> m_index;
 };
 
 }  // namespace quarvel

@@ -2,6 +2,7 @@
 
 #include "core/AccountingPause.h"
 
+#include "core/TextHash.h"
 #include "ftp/trees/FtpTreeUpload.h"
 #include "io/FileSys.h"
 
@@ -70,7 +71,7 @@ Step runStep(const FtpWalk& walk, const std::string& line) {
 }  // namespace
 
 bool runFtpPlan(const FtpWalk& walk, const XString& plan, const XString& logPath) {
-    std::unordered_set<std::string> done;
+    std::unordered_set<std::string, TextHash> done;
     if (!logPath.isEmpty()) {
         LogNull quiet;
         DataBuffer text;

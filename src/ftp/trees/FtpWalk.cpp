@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "core/TextHash.h"
 #include "platform/Clock.h"
 
 namespace quarvel {
@@ -28,7 +29,7 @@ bool FtpWalk::listForDeletion(FtpListing& entries) const {
     settings.preferNlst = prefersNlst;
     settings.allowMlsd = allowsMlsd;
     if (!isListed) return fail(log, "Nobody knows which of the directories are links.");
-    std::unordered_set<std::string_view> links;
+    std::unordered_set<std::string_view, TextHash> links;
     for (const qvFileInfo& entry : engine.dirCache().entries())
         if (entry.isSymbolicLink) links.insert(entry.path.view());
     for (int i = 0; qvFileInfo* entry = entries.at(i); ++i)

@@ -6,6 +6,7 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "core/TextHash.h"
 #include "io/DateParser.h"
 
 namespace quarvel {
@@ -281,7 +282,7 @@ bool Email2::getRecipientFull(Kind kind, int index, StringBuffer& out, LogBase& 
 }
 
 void Email2::getAllRecipientAddressesOfKind(Kind kind, const Replacements& texts, ExtPtrArraySb& out) const {
-    std::unordered_set<std::string> known;
+    std::unordered_set<std::string, TextHash> known;
     auto isNew = [&](const StringBuffer& address) {
         std::string key(address.view());
         std::transform(key.begin(), key.end(), key.begin(), asciiLower);

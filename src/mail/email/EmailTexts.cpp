@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "core/LogBase.h"
+#include "core/TextHash.h"
 #include "mail/email/EmailParts.h"
 
 namespace quarvel {
@@ -75,7 +76,7 @@ private:
 
     const MimeMessage2& m_top;
     std::vector<MimeMessage2*>& m_found;
-    std::unordered_set<std::string_view> m_types;
+    std::unordered_set<std::string_view, TextHash> m_types;
 };
 
 // Where a reader looks first: the alternatives, or one part. None in an enclosure of files alone.

@@ -7,6 +7,7 @@
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
+#include "core/TextHash.h"
 #include "crypto/random/Random.h"
 #include "mail/email/Email2.h"
 #include "text/ContentCoding.h"
@@ -88,7 +89,7 @@ bool moveInlineImages(Email2& mail, int& numMoved, LogBase& log) {
     std::vector<Place> places = findPlaces(html.view());
     auto urlAt = [&](const Place& place) { return html.view().substr(place.start, place.size); };
 
-    std::unordered_map<std::string_view, std::string> references;
+    std::unordered_map<std::string_view, std::string, TextHash> references;
     bool success = true;
     for (Place& place : places) {
         if (!place.isSource) continue;

@@ -3,6 +3,7 @@
 #include <string>
 #include <unordered_set>
 
+#include "core/TextHash.h"
 #include "core/XString.h"
 
 namespace quarvel {
@@ -39,7 +40,7 @@ private:
 
     const bool m_overwrite;
     XString m_directory;
-    std::unordered_set<std::string> m_saved;
+    std::unordered_set<std::string, TextHash> m_saved;
 };
 
 // The file that an attachment is, as it was sent; appended. Some come uuencoded inside their part.

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "core/TextHash.h"
 #include "mail/mht/Mhtml.h"
 #include "mail/mime/MimeMessage2.h"
 
@@ -79,9 +80,9 @@ private:
     void writeDebugFile(const XString& path, std::string_view html) const;
 
     CaptureSource& m_source;
-    std::unordered_map<std::string, Embedded> m_embedded;
-    std::unordered_map<std::string, std::string> m_ownLocations;  // below thismessage:/, and whose they are
-    std::unordered_set<std::string> m_imported;                   // style sheets of the page at work
+    std::unordered_map<std::string, Embedded, TextHash> m_embedded;
+    std::unordered_map<std::string, std::string, TextHash> m_ownLocations;  // below thismessage:/, and whose they are
+    std::unordered_set<std::string, TextHash> m_imported;                   // style sheets of the page at work
     std::vector<Part> m_parts;
     int m_numFetched = 0;
     int m_numFrames = 0;

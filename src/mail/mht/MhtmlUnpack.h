@@ -4,6 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/TextHash.h"
 #include "core/XString.h"
 
 namespace quarvel {
@@ -47,7 +48,7 @@ private:
 
     XString m_folder;                              // of the parts
     std::shared_ptr<PageReferences> m_references;  // unless they stay as they are
-    std::unordered_set<std::string> m_taken;
+    std::unordered_set<std::string, TextHash> m_taken;
     int m_lastNumber = 0;
 };
 

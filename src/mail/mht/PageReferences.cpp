@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "core/Ascii.h"
+#include "core/TextHash.h"
 #include "mail/mime/MimeMessage2.h"
 #include "text/ContentCoding.h"
 #include "text/HtmlTag.h"
@@ -76,7 +77,7 @@ private:
     bool m_isWeb;
 };
 
-using Index = std::unordered_map<std::string, PartLink*>;
+using Index = std::unordered_map<std::string, PartLink*, TextHash>;
 
 PartLink* lookUp(const Index& index, const std::string& key) {
     const auto found = key.empty() ? index.end() : index.find(key);

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "core/TextHash.h"
 #include "crypto/hash/Digest.h"
 #include "pki/cms/Pkcs7.h"
 
@@ -59,7 +60,8 @@ private:
     LogBase& m_log;
     size_t m_numListed = 0;  // signers in LastJsonData
     ContentDigests m_digests;
-    std::unordered_map<std::string, CertificateIndex::List> m_certificates;  // found so far, by what signers say
+    // Found so far, by what signers say
+    std::unordered_map<std::string, CertificateIndex::List, TextHash> m_certificates;
 };
 
 Ref<Certificate> getSignerInfoCert(const SignerInfo& signer, SystemCerts& store, LogBase& log);

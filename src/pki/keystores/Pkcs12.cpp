@@ -1,6 +1,7 @@
 #include "pki/keystores/Pkcs12.h"
 
 #include "core/LogBase.h"
+#include "core/TextHash.h"
 
 namespace quarvel {
 
@@ -118,7 +119,7 @@ void Pkcs12::giveKeysToCerts(LogBase& log) {
     log.LogDataLong("numPrivateKeys", numKeys());
     if (m_keys.empty()) return;
     LogNull quiet;
-    std::unordered_map<std::string, Ref<Certificate>> byValue, byId;
+    std::unordered_map<std::string, Ref<Certificate>, TextHash> byValue, byId;
     for (const auto& certificate : m_certs) {
         StringBuffer value;
         if (certificate->getKeyModulus(value, quiet)) byValue.emplace(value.view(), certificate);

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "core/TextHash.h"
 #include "crypto/pk/UnshroudedKey.h"
 #include "pki/x509/CertificateIndex.h"
 
@@ -74,8 +75,9 @@ private:
 
     Certs m_certs;
     Keys m_keys;
-    std::unordered_map<std::string_view, Ref<Certificate>> m_certsByDer;  // the views are of the certificates' bytes
-    std::unordered_set<std::string> m_knownKeys;                          // by their public halves, as text
+    // The views are of the certificates' bytes.
+    std::unordered_map<std::string_view, Ref<Certificate>, TextHash> m_certsByDer;
+    std::unordered_set<std::string, TextHash> m_knownKeys;  // by their public halves, as text
     Pkcs12Algorithms m_algorithms;
 };
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/TextHash.h"
 #include "pki/x509/Certificate.h"
 
 namespace quarvel {
@@ -39,8 +40,8 @@ private:
 
     List m_all;
     size_t m_heapSize = 0;
-    std::unordered_multimap<std::string, size_t> m_places;
-    std::unordered_map<std::string_view, size_t> m_byDer;  // the views are of the certificates' bytes
+    std::unordered_multimap<std::string, size_t, TextHash> m_places;
+    std::unordered_map<std::string_view, size_t, TextHash> m_byDer;  // the views are of the certificates' bytes
 };
 
 }  // namespace quarvel
