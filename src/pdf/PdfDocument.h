@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -131,8 +132,9 @@ private:
     size_t m_numEntries = 0;      // of all sections
     uint32_t m_lastObjectNumber = 0;
 
-    std::vector<Place> m_places;                                     // made when the first object is fetched
-    std::unordered_map<uint64_t, Ref<_qvPdfIndirectObj>> m_objects;  // none for a number without an object
+    std::vector<Place> m_places;  // made when the first object is fetched
+    // None for a number without an object. Numbers can be chosen so that they share a bucket of a hash table.
+    std::map<uint64_t, Ref<_qvPdfIndirectObj>> m_objects;
     std::unordered_map<uint32_t, Members> m_objectStreams;
     std::vector<PdfRef> m_fetching;  // one for the sake of the other
 

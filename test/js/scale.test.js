@@ -5,7 +5,7 @@
 const { test } = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { Cert, Compression, Email, JsonArray, JsonObject, MessageSet, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Email, JsonArray, JsonObject, MessageSet, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -84,6 +84,14 @@ const cases = {
     const object = new JsonObject();
     assert.ok(object.Load(`{${names.map((name, i) => `"${name}":${i}`).join()}}`));
     for (let i = 0; i < names.length; i += 99) if (object.IntOf(names[i]) !== i) assert.fail(i);
+  },
+  'PDF objects whose numbers were chosen to fall into one bucket': () => {
+    const kids = Array.from({ length: 170000 }, (_, i) => i * 172933).map((key) => `${Math.floor(key / 65536)} ${key % 65536} R`);
+    const catalog = '%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n', pages = `2 0 obj\n<</Type/Pages/Kids[${kids.join(' ')}]>>\nendobj\n`;
+    const places = ['0000000000 65535 f ', '0000000009 00000 n ', `${catalog.length}`.padStart(10, '0') + ' 00000 n '].join('\n'), file = new BinData(), pdf = new Pdf();
+    file.AppendString(`${catalog}${pages}xref\n0 3\n${places}\ntrailer\n<</Size 3/Root 1 0 R>>\nstartxref\n${catalog.length + pages.length}\n%%EOF`, 'utf-8');
+    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
+    assert.equal(pdf.NumPages, 0);
   },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
