@@ -28,6 +28,7 @@ int codeOf(int number) {
         int number, code;
     } pairs[] = {
         {EAGAIN, wouldBlock},
+        {EINTR, wouldBlock},
         {EINPROGRESS, wouldBlock},
         {EALREADY, wouldBlock},
         {EACCES, networkAccessDenied},
@@ -161,9 +162,7 @@ std::shared_ptr<Socket> Socket::accept() {
 bool Socket::connect(const NetworkAddress& address) {
     SystemAddress system(address);
     // Not repeated after a signal: the connection is being made then all the same.
-    if (succeeded(::connect(m_number, system.data(), system.size))) return true;
-    if (lastFailure == EINTR) lastFailure = wouldBlock;
-    return false;
+    return succeeded(::connect(m_number, system.data(), system.size));
 }
 
 int Socket::takeError() {
@@ -189,12 +188,17 @@ void Socket::allowWaitsInside() {
                     ::fcntl(m_number, F_SETFL, flags & ~O_NONBLOCK) == 0;
 }
 
+// A signal ends these waits: repeated, they would never end while a profiler sends one each millisecond.
 ptrdiff_t Socket::receiveWaiting(void* out, size_t size) {
-    return repeated([&] { return ::recv(m_number, out, size, 0); });
+    const ptrdiff_t result = ::recv(m_number, out, size, 0);
+    succeeded(result);
+    return result;
 }
 
 ptrdiff_t Socket::sendWaiting(const void* bytes, size_t size) {
-    return repeated([&] { return ::send(m_number, bytes, size, MSG_NOSIGNAL); });
+    const ptrdiff_t result = ::send(m_number, bytes, size, MSG_NOSIGNAL);
+    succeeded(result);
+    return result;
 }
 
 bool Socket::sendTo(const NetworkAddress& address, const void* bytes, size_t size) {

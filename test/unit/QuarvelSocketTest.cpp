@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <thread>
 
 #include "core/Logger.h"
@@ -119,6 +120,15 @@ TEST_F(QuarvelSocketTest, EveryWaitEndsInTime) {
     EXPECT_TRUE(io.hasOnlyTimedOut());
     const uint64_t ms = msOf([&] { EXPECT_FALSE(client.receive(1, got, 150, io, log)); });
     EXPECT_TRUE(io.hasOnlyTimedOut() && ms >= 140 && ms < 400) << ms;
+
+    // Profilers send signals without pause.
+    const auto before = std::signal(SIGPROF, [](int) {});
+    std::thread profiler([waiting = pthread_self()] {
+        for (int i = 0; i < 80; ++i, platform::sleepMs(5)) pthread_kill(waiting, SIGPROF);
+    });
+    EXPECT_LT(msOf([&] { EXPECT_FALSE(client.receive(1, got, 150, io, log)); }), 300u);
+    profiler.join();
+    std::signal(SIGPROF, before);
 
     std::thread other([&] {
         platform::sleepMs(50);
