@@ -250,6 +250,12 @@ TEST_F(QuarvelSocketTest, TriesEveryAddressOfAName) {
     EXPECT_FALSE(client.connectSocket("127.0.0.1", port + 65536, settings, io, log));
     EXPECT_EQ(io.found.connectFailReason, noSocket);
     systemResolver = resolver;
+
+    settings.preferIpv6 = true;
+    const int own = listen(listener);
+    settings.preferIpv6 = false;
+    EXPECT_TRUE(client.connectSocket("localhost", own, settings, io, log)) << errors();
+    EXPECT_EQ(io.found.connectFailReason, noFailure);
 }
 
 TEST_F(QuarvelSocketTest, ResetsWhenAsked) {

@@ -25,9 +25,10 @@ std::atomic<bool> ipv6Demoted{false};
 
 bool isLocalhost(TextView host) { return StringBuffer(host).equalsNoCase("localhost") || host.view() == "127.0.0.1"; }
 
-void normaliseHost(TextView given, StringBuffer& host) {
+// Whether it names this machine.
+bool normaliseHost(TextView given, StringBuffer& host) {
     QuarvelSocket::bareHost(given, host);
-    if (host.equalsNoCase("localhost")) host.setString("127.0.0.1");
+    return host.equalsNoCase("localhost") && host.setString("127.0.0.1");
 }
 
 bool failConnect(ConnectFailReason reason, const char* text, const SocketParams& io, LogBase& log) {
@@ -114,7 +115,7 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
     io.initFlags();
     setPeerText({});
     StringBuffer host;
-    normaliseHost(given, host);
+    const bool local = normaliseHost(given, host);
     if (host.isEmpty()) return failConnect(emptyHostname, "Cannot connect, hostname is zero length", io, log);
 
     StringBuffer known;
@@ -124,6 +125,8 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
     const bool numeric = parseIpv4(name, addresses[0]) || parseIpv6(name, addresses[0]);
     if (!numeric && !resolve(name, port, attempt.preferIpv6, addresses, waitLimit(settings.connectTimeoutMs), io, log))
         return false;
+    // Some servers, such as those of Node.js, listen on the first address that the system has for "localhost": ::1.
+    if (local) parseIpv6("::1", addresses.emplace_back());
 
     // A name may have an address where nobody listens. All together have the time of one.
     const uint64_t start = platform::tickCount64(), limit = waitLimit(settings.connectTimeoutMs);
@@ -138,6 +141,9 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
             if (!numeric) dnsCacheInsert(host, text);
             return true;
         }
+        // A system without IPv6 has no socket for such an address.
+        if (address.ipv6 && &address != &addresses.front() && io.found.connectFailReason == noSocket)
+            io.found.connectFailReason = connectRejected;
         if (io.found.connectFailReason != connectRejected) break;
     }
     return false;
