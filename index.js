@@ -8,11 +8,13 @@ const file = path.join(__dirname, process.env.QUARVEL_BUILD || 'build', 'quarvel
 if (!existsSync(file)) throw new Error(`${file} is not there yet: run "npm start" in ${__dirname} to build it.`);
 const quarvel = load();
 
-// The host itself would advise "npm rebuild", which does nothing here.
+// The host itself would advise "npm rebuild", which does nothing here, and names no package for a library.
 function load() {
   try {
     return require(file);
   } catch (error) {
+    const [missing] = /lib(bz2|tommath)\.so\S*(?=: cannot open)/.exec(error.message) ?? [];
+    if (missing) throw new Error(`${missing} is missing. It comes with Debian's packages: apt-get install libbz2-1.0 libtommath1`);
     const [, builtFor] = /NODE_MODULE_VERSION (\d+)/.exec(error.message) ?? [];
     if (!builtFor) throw error;
     const release = { 115: 20, 127: 22, 137: 24, 147: 26 }[builtFor] ?? 'of another version';

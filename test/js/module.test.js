@@ -14,13 +14,18 @@ test('nothing is missing in the module', () => {
   assert.match(String(execFileSync(process.execPath, ['-e', code], { env })), /StringBuilder/);
 });
 
-test('a module for another Node.js says for which', (t) => {
+test('a module that cannot be loaded says what it needs', (t) => {
   const root = path.join(__dirname, '../..'), folder = fs.mkdtempSync(path.join(os.tmpdir(), 'module-'));
   t.after(() => fs.rmSync(folder, { recursive: true }));
   fs.mkdirSync(path.join(folder, 'quarvel.node'));  // stands for one that the host refuses
-  fs.writeFileSync(path.join(folder, 'quarvel.node/index.js'), 'throw new Error("compiled using NODE_MODULE_VERSION 137. Please try npm rebuild");');
-  const { stderr } = spawnSync(process.execPath, [root], { env: { ...process.env, QUARVEL_BUILD: path.relative(root, folder) }, encoding: 'utf8' });
-  assert.match(stderr, /was built for Node\.js 24, and this is v/);
+  for (const [error, advice] of [
+    ['compiled using NODE_MODULE_VERSION 137. Please try npm rebuild', /was built for Node\.js 24, and this is v/],
+    ['libtommath.so.1: cannot open shared object file: No such file or directory', /libtommath\.so\.1 is missing.*apt-get install/],
+  ]) {
+    fs.writeFileSync(path.join(folder, 'quarvel.node/index.js'), `throw new Error("${error}");`);
+    const { stderr } = spawnSync(process.execPath, [root], { env: { ...process.env, QUARVEL_BUILD: path.relative(root, folder) }, encoding: 'utf8' });
+    assert.match(stderr, advice);
+  }
 });
 
 test('every class can be imported by its name', async () => {
