@@ -36,6 +36,8 @@ constexpr struct {
     {10022, "WSAEINVAL An invalid argument was supplied."},
     {10049, "WSAEADDRNOTAVAIL Cannot assign requested address."},
     {11001, "WSAHOST_NOT_FOUND No such host is known."},
+    {11002, "WSATRY_AGAIN No name server answered."},
+    {11003, "WSANO_RECOVERY The name server failed."},
     {11004, "WSANO_DATA The requested name is valid, but no data of the requested type was found."},
 };
 
