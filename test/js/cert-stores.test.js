@@ -103,7 +103,7 @@ test('what may not be changed stays as it is', () => {
   fs.writeFileSync(file, read('client.pem') + '-----BEGIN X509 CRL-----\nMAA=\n-----END X509 CRL-----\n');
   assert.equal(open.OpenFileStore(file), null);
   assert.match(open.LastErrorText, /more than certificates/);
-  fs.writeFileSync(path.join(folder, 'ca.cnf'), `[ca]\ndefault_ca=x\n[x]\ndatabase=${folder}/index\ndefault_md=sha256\ndefault_crl_days=9\n`);
+  fs.writeFileSync(path.join(folder, 'ca.cnf'), `[ca]\ndefault_ca=x\n[x]\ndatabase="${folder}/index"\ndefault_md=sha256\ndefault_crl_days=9\n`);
   fs.writeFileSync(path.join(folder, 'index'), '');
   const openssl = (...args) => execFileSync('openssl', args, { cwd: folder, env: { ...process.env, LD_PRELOAD: '' }, stdio: 'ignore' });
   openssl('ca', '-config', 'ca.cnf', '-gencrl', '-cert', certificate('unknown.pem'), '-keyfile', certificate('unknown.key'), '-out', 'crl.pem');

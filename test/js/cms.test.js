@@ -229,8 +229,8 @@ test('a signature gets a time stamp, which is checked with it', async (t) => {
   const tsa = { key: file('tsa.key'), cert: file('tsa.pem'), config: file('tsa.cnf'), folder };
   assert.ok(openssl(['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping',
     '-CA', root, '-CAkey', certificate('root.key'), '-keyout', tsa.key, '-out', tsa.cert]).ok);
-  fs.writeFileSync(tsa.config, `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${tsa.cert}\nsigner_key=${tsa.key}
-signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\ncerts=${certificate('stranger.pem')}\n`);
+  fs.writeFileSync(tsa.config, `[tsa]\ndefault_tsa=one\n[one]\nserial="${file('serial', '01')}"\nsigner_cert="${tsa.cert}"\nsigner_key="${tsa.key}"
+signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\ncerts="${certificate('stranger.pem')}"\n`);
   const { port, said } = await serve(t, (tsa) => http.createServer((request, response) => {
     const chunks = [];
     request.on('data', (chunk) => chunks.push(chunk)).on('end', () => {

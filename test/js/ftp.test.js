@@ -388,6 +388,7 @@ test('what nobody may read ends no walk, and a folder is no empty one', async (t
     fs.chmodSync(`${source}/closed`, 0o755);
   }
   assert.deepStrictEqual(ftp.SyncedFiles.split('\r\n').sort(), ['a/more', 'z/more']);
+  for (const name of ['closed', 'open/closed']) fs.chmodSync(`${home}/${name}`, 0o755);  // else only root can remove them
 });
 
 test('a server with an IPv6 address', async (t) => {
@@ -425,7 +426,7 @@ test('settings and proxies are found by trying', async (t) => {
 test('who asks for TLS gets it, or no connection', async (t) => {
   const server = await startProftpd(t, (folder) => {
     for (const name of ['server.key', 'unknown.key']) fs.writeFileSync(`${folder}/${name}`, fs.readFileSync(certificate(name)), { mode: 0o600 });
-    return ['LoadModule mod_tls.c', 'TLSEngine on', 'TLSRequired on', `TLSRSACertificateFile ${certificate('server.pem')}`, `TLSRSACertificateKeyFile ${folder}/server.key`];
+    return ['LoadModule mod_tls.c', 'TLSEngine on', 'TLSRequired on', `TLSRSACertificateFile "${certificate('server.pem')}"`, `TLSRSACertificateKeyFile "${folder}/server.key"`];
   });
   const ftp = Object.assign(new Ftp2(), { Hostname: 'localhost', Port: server.port, Username: server.user, Password: server.password, AuthTls: true, KeepSessionLog: true });
   assert.strictEqual(ftp.Connect(), false);  // nobody knows its authority

@@ -206,7 +206,7 @@ const startScript = (t, connections, names = 'server') => serve(t, ({ connection
   });
 }, { connections, cert: certificate(`${names}.pem`), key: certificate(`${names}.key`) });
 
-test('postfix takes a mail and brings it to its mailbox', async (t) => {
+test('postfix takes a mail and brings it to its mailbox', { skip: process.getuid() !== 0 && 'only root can start it' }, async (t) => {
   const dovecot = await startDovecot(t, { protocol: 'pop3' }), { port } = await startPostfix(t, dovecot);
   const mailMan = made(port), folder = path.join(dovecot.folder, 'mail/mailuser/Maildir/new'), email = letter();
   email.AddTo('', 'anna@test.example');

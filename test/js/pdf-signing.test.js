@@ -256,7 +256,7 @@ test('a document carries what later checks need', async (t) => {
   for (const [name, serial, ...more] of [['ann', 2], ['bob', 3], ['Clock', 4, '-addext', 'extendedKeyUsage=critical,timeStamping']])
     run('openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', `/CN=${name}`, '-set_serial', `${serial}`, '-CA', 'ca.pem', '-CAkey', 'ca.key',
       '-addext', `authorityInfoAccess=OCSP;URI:http://127.0.0.1:${responder.port}/`, ...more, '-keyout', `${name}.key`, '-out', `${name}.pem`);
-  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial', '01')}\nsigner_cert=${file('Clock.pem')}\nsigner_key=${file('Clock.key')}\ncerts=${file('ca.pem')}
+  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial="${file('serial', '01')}"\nsigner_cert="${file('Clock.pem')}"\nsigner_key="${file('Clock.key')}"\ncerts="${file('ca.pem')}"
 signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256,sha512\naccuracy=secs:1\n`);
   const clock = await serve(t, ({ folder }) => http.createServer((request, response) => {
     const chunks = [];

@@ -120,7 +120,7 @@ test('a signature counts only for the document that it is in, and for all of it'
 test('a time stamp, which anybody gets for anything, is no signature', () => {
   run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Clock', '-addext', 'extendedKeyUsage=critical,timeStamping',
     '-keyout', file('tsa.key'), '-out', file('tsa.pem')]);
-  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial=${file('serial')}\nsigner_cert=${file('tsa.pem')}\nsigner_key=${file('tsa.key')}
+  file('tsa.cnf', `[tsa]\ndefault_tsa=one\n[one]\nserial="${file('serial')}"\nsigner_cert="${file('tsa.pem')}"\nsigner_key="${file('tsa.key')}"
 signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256\n`);
   const stamp = (data) => {
     run('openssl', ['ts', '-query', '-data', file('data', data), '-sha256', '-cert', '-out', file('query')]);

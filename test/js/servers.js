@@ -107,7 +107,11 @@ async function startCutter(t, most) {
 function descendants(pid) {
   let children = [];
   try { children = fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean).map(Number); } catch { /* gone */ }
-  return children.flatMap((child) => [...descendants(child), child]);
+  return children.flatMap((child) => [child, ...descendants(child)]);
+}
+// The first ones first, which then tell nobody how the others ended.
+function killDescendants(pid) {
+  for (const child of descendants(pid)) try { process.kill(child, 'SIGKILL'); } catch { /* it has just ended */ }
 }
 
 // OpenSSH's server, with more lines of its configuration if need be. Who runs the tests logs in there as `user` with the
@@ -122,12 +126,10 @@ async function startSshd(t, lines = []) {
   const { username: user, uid } = os.userInfo();
   if (uid === 0) fs.mkdirSync('/run/sshd', { recursive: true });
   let server;
-  t.after(() => {  // connections that the test left open, and their commands
-    for (const pid of server ? descendants(server.child.pid) : []) try { process.kill(pid, 'SIGKILL'); } catch { /* it has just ended */ }
-  });
+  t.after(() => server && killDescendants(server.child.pid));  // connections that the test left open, and their commands
   server = await startServer(t, '/usr/sbin/sshd', (port) => {
-    const own = ['ListenAddress 127.0.0.1', `Port ${port}`, `HostKey ${folder}/host`, 'PidFile none', 'StrictModes no',
-      `AuthorizedKeysFile ${folder}/authorized_keys`, 'MaxStartups 100', 'MaxSessions 100'];
+    const own = ['ListenAddress 127.0.0.1', `Port ${port}`, `HostKey "${folder}/host"`, 'PidFile none', 'StrictModes no',
+      `AuthorizedKeysFile "${folder}/authorized_keys"`, 'MaxStartups 100', 'MaxSessions 100'];
     if (!lines.some((line) => line.startsWith('Subsystem'))) own.push('Subsystem sftp internal-sftp');
     // The first line with a keyword holds.
     fs.writeFileSync(path.join(folder, 'config'), [...lines, ...own, 'UsePAM no', ''].join('\n'));
@@ -148,9 +150,9 @@ async function startProftpd(t, lines = () => []) {
   fs.writeFileSync(`${folder}/users`, `${user}:${run('openssl', 'passwd', '-6', password)}:${uid}:${gid}::${home}:/bin/sh\n`, { mode: 0o600 });
   const server = await startServer(t, 'proftpd', (port) => {
     fs.writeFileSync(`${folder}/config`, ['ModulePath /usr/lib/proftpd', 'DefaultAddress 127.0.0.1', 'SocketBindTight on',
-      `Port ${port}`, `User ${username}`, `Group ${run('id', '-gn')}`, 'RootLogin on', `PidFile ${folder}/pid`, `SystemLog ${folder}/log`,
+      `Port ${port}`, `User ${username}`, `Group ${run('id', '-gn')}`, 'RootLogin on', `PidFile "${folder}/pid"`, `SystemLog "${folder}/log"`,
       'ScoreboardFile none', 'DelayTable none', 'TransferLog none', 'WtmpLog off', 'UseReverseDNS off', 'AuthOrder mod_auth_file.c',
-      `AuthUserFile ${folder}/users`, 'RequireValidShell off', 'AllowOverwrite on', 'AllowStoreRestart on', ...lines(folder), ''].join('\n'));
+      `AuthUserFile "${folder}/users"`, 'RequireValidShell off', 'AllowOverwrite on', 'AllowStoreRestart on', ...lines(folder), ''].join('\n'));
     return ['-n', '-q', '-c', `${folder}/config`];
   });
   return { ...server, folder, home, user, password };
@@ -174,7 +176,7 @@ async function addUser(t) {
   return { user, password };
 }
 
-// Dovecot, which only root can start: { port, tlsPort, folder, user, password }. The user's mails are in `folder`/mail/`user`.
+// Dovecot: { port, tlsPort, folder, user, password }. The user's mails are in `folder`/mail/`user`.
 // `protocol` is another one than IMAP; `lines` of its configuration come last. With XOAUTH2 the password is the token.
 async function startDovecot(t, { protocol = 'imap', location = 'maildir:~/Maildir', lines = [] } = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'dovecot-'));
@@ -182,8 +184,11 @@ async function startDovecot(t, { protocol = 'imap', location = 'maildir:~/Maildi
   fs.chmodSync(folder, 0o755);
   const user = 'mailuser', password = 'se"cret';
   fs.mkdirSync(path.join(folder, 'mail'));
-  const [owner, group] = ['-u', '-g'].map((which) => Number(execFileSync('id', [which, 'nobody'])));
-  fs.chownSync(path.join(folder, 'mail'), owner, group);
+  const isRoot = process.getuid() === 0, run = (...args) => String(execFileSync(args[0], args.slice(1), { env: { ...process.env, LD_PRELOAD: '' } })).trim();
+  const [owner, group] = isRoot ? ['nobody', 'nogroup'] : [run('id', '-un'), run('id', '-gn')];
+  run('chown', `${owner}:${group}`, path.join(folder, 'mail'));
+  const rootless = [`default_login_user = ${owner}`, `default_internal_user = ${owner}`, `default_internal_group = ${group}`,
+    ...['anvil', `${protocol}-login`].map((service) => `service ${service} {\n  chroot =\n}`)];
   fs.writeFileSync(path.join(folder, 'users'), `${user}:{PLAIN}${password}\n`);
   const tlsPort = await freePort();
   const server = await startServer(t, 'dovecot', (port) => {
@@ -205,7 +210,7 @@ passdb {
 }
 userdb {
   driver = static
-  args = uid=nobody gid=nogroup home=${folder}/mail/%u
+  args = uid=${owner} gid=${group} home=${folder}/mail/%u
 }
 service ${protocol}-login {
   inet_listener ${protocol} {
@@ -228,10 +233,10 @@ plugin {
   quota = maildir:User
   quota_rule = *:storage=1G
 }
-${lines.join('\n')}
+${[...(isRoot ? [] : rootless), ...lines].join('\n')}
 `);
     return ['-F', '-c', path.join(folder, 'config')];
-  });
+  }, { env: { TZ: 'UTC' } });
   return { ...server, tlsPort, folder, user, password };
 }
 
@@ -274,14 +279,15 @@ delay_warning_time = 1s
   });
 }
 
-// Postfix's smtp-sink, which only root can start. It takes every mail; with flags it refuses (`-f RCPT`) or hangs up (`-q`).
+// Postfix's smtp-sink. It takes every mail; with flags it refuses (`-f RCPT`) or hangs up (`-q`).
 // mails() has what came, in any order: { from, to, text }; clear() forgets it.
 async function startSmtpSink(t, ...flags) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'smtp-sink-'));
   t.after(() => removeFolder(folder));
-  execFileSync('chown', ['nobody', folder], { env: { ...process.env, LD_PRELOAD: '' } });
+  const asNobody = process.getuid() === 0 ? ['-u', 'nobody'] : [];
+  if (asNobody.length) execFileSync('chown', ['nobody', folder], { env: { ...process.env, LD_PRELOAD: '' } });
   const server = await startServer(t, 'smtp-sink',
-    (port) => ['-u', 'nobody', '-R', folder, '-d', 'mail.', ...flags, `127.0.0.1:${port}`, 20]);
+    (port) => [...asNobody, '-d', 'mail.', ...flags, `127.0.0.1:${port}`, 20], { cwd: folder, env: { TZ: 'UTC' } });
   const read = (file) => {
     const text = fs.readFileSync(path.join(folder, file), 'latin1');
     const all = (name) => [...text.matchAll(new RegExp(`^X-${name}-Args: <(.*?)>`, 'gm'))].map((match) => match[1]);
@@ -292,5 +298,5 @@ async function startSmtpSink(t, ...flags) {
 }
 
 module.exports = {
-  addUser, certificate, freePort, serve, startCutter, startDovecot, startPostfix, startProftpd, startServer, startSmtpSink, startSshd,
+  addUser, certificate, freePort, killDescendants, serve, startCutter, startDovecot, startPostfix, startProftpd, startServer, startSmtpSink, startSshd,
 };

@@ -35,7 +35,7 @@ async function start(t, lines) {
 
 // ProFTPD offers the later versions, unless it is known by its name.
 const startLater = async (t, versions) => {
-  const server = await startProftpd(t, (folder) => ['LoadModule mod_sftp.c', 'SFTPEngine on', `SFTPHostKey ${folder}/host`,
+  const server = await startProftpd(t, (folder) => ['LoadModule mod_sftp.c', 'SFTPEngine on', `SFTPHostKey "${folder}/host"`,
     'ServerIdent on "TestServer_1"', `SFTPClientMatch ".*" sftpProtocolVersion ${versions}`]);
   const sftp = connect(t, server);
   sftp.ForceV3 = false;

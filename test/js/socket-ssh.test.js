@@ -121,7 +121,7 @@ test('Rest goes through the tunnel of a socket, also when it connects again', as
   assert.equal(socket.RemotePort, server.port);
 });
 
-test('Socket says why there is no tunnel', async (t) => {
+test('Socket says why there is no tunnel', { skip: process.getuid() !== 0 && 'only root can make a user with a password' }, async (t) => {
   const socket = new Socket(), server = await startSshd(t), { user, password } = await addUser(t);
   assert.equal(socket.SshAuthenticatePw(user, password), false);
   assert.deepEqual([socket.SendFailReason, socket.LastMethodFailed], [2, true]);

@@ -2,11 +2,10 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { execFileSync } = require('node:child_process');
 const { generateKeyPairSync } = require('node:crypto');
 const fs = require('node:fs');
 const { SecureString, SFtp, Ssh, SshKey, StringArray } = require('../..');
-const { addUser, serve, startSshd } = require('./servers.js');
+const { addUser, killDescendants, serve, startSshd } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
@@ -33,7 +32,7 @@ function start(ssh, command) {
   return channel;
 }
 
-test('Ssh logs in by password, key and prompts', async (t) => {
+test('Ssh logs in by password, key and prompts', { skip: process.getuid() !== 0 && 'only root can make a user with a password' }, async (t) => {
   const server = await startSshd(t), { user, password } = await addUser(t);
   const ssh = new Ssh(), publicKey = new SshKey(), secret = [new SecureString(), new SecureString()];
   publicKey.FromOpenSshPublicKey(fs.readFileSync(`${server.key}.pub`, 'utf8'));
@@ -295,7 +294,7 @@ test('Ssh sees that its connection was lost, and keeps what has come', async (t)
   for (const look of [(ssh) => ssh.NumOpenChannels, (ssh, channel) => ssh.ChannelIsOpen(channel), (ssh, channel) => ssh.ChannelPoll(channel, 1) !== -1]) {
     const { ssh, server } = await login(t), channel = start(ssh, 'echo begun; exec sleep 100');
     assert.equal(ssh.ChannelRead(channel), 6, ssh.LastErrorText);
-    execFileSync('pkill', ['-KILL', '-P', String(server.child.pid)], { env: { ...process.env, LD_PRELOAD: '' } });
+    killDescendants(server.child.pid);
     for (const latest = Date.now() + 20000; look(ssh, channel); await new Promise(setImmediate)) assert.ok(Date.now() < latest);
     assert.deepEqual([ssh.NumOpenChannels, ssh.ChannelIsOpen(channel), ssh.GetReceivedText(channel, 'utf-8')], [0, false, 'begun\n']);
   }

@@ -46,9 +46,9 @@ protected:
     }
     // What OpenSSL finds in the signature; "bad" when it refuses it.
     std::string judge(const std::string& arguments = "-content content") {
-        const std::string found = runProgram("sh -c 'cd " + folder + " && openssl cms -verify -binary -inform DER " +
-                                             "-in signature -purpose any -CAfile " + certificates + "root.pem " +
-                                             arguments + " || echo bad'");
+        const std::string found = runProgram(
+            "-C " + folder + " openssl cms -verify -binary -inform DER -in signature " + "-purpose any -CAfile \"" +
+            certificates + "root.pem\" " + arguments + " 2>/dev/null || echo bad");
         return found.substr(0, found.size() > 100 ? 100 : found.size());
     }
     // "openssl asn1parse"
@@ -70,7 +70,7 @@ protected:
 
 TEST_F(CmsSigningTest, signsWithEveryKindOfKeyAndDigest) {
     const auto rsa = signer("client"), ec = signer("server-ec");
-    const auto dsa = makeSigner("dsa", "dsa:" + certificates + "dsa-parameters.pem");
+    const auto dsa = makeSigner("dsa", "dsa:\"" + certificates + "dsa-parameters.pem\"");
     const auto smallRsa = makeSigner("small", "rsa:1024");
     const auto forPss = makeSigner("forPss", "rsa-pss -pkeyopt rsa_keygen_bits:2048");
     _qvPublicKey key;

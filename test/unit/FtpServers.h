@@ -31,8 +31,8 @@ public:
         ::chmod(key.c_str(), 0600);
         m_server.emplace([&](int port) -> std::vector<std::string> {
             std::ofstream(folder + "conf")
-                << "DefaultAddress 127.0.0.1\nSocketBindTight on\nPort " << port
-                << "\nUser nobody\nGroup nogroup\nPidFile " << folder << "pid\nSystemLog " << folder
+                << "DefaultAddress 127.0.0.1\nSocketBindTight on\nPort " << port << '\n'
+                << ownerLines() << "PidFile " << folder << "pid\nSystemLog " << folder
                 << "log\nAuthOrder mod_auth_file.c\nAuthUserFile " << folder
                 << "users\nRequireValidShell off\nAllowOverwrite on\nAllowStoreRestart on\nAllowRetrieveRestart on\n"
                    "ModulePath /usr/lib/proftpd\nLoadModule mod_tls.c\nLoadModule mod_deflate.c\nLoadModule "

@@ -12,7 +12,9 @@ struct MailManTest : TempFolder {};
 TEST_F(MailManTest, SendsToAListOfAddresses) {
     std::filesystem::permissions(folder, std::filesystem::perms::all);
     const ServerProgram sink([&](int port) -> std::vector<std::string> {
-        return {"smtp-sink", "-u", "nobody", "-R", folder, "-d", "mail.", "127.0.0.1:" + std::to_string(port), "20"};
+        std::vector<std::string> run{"smtp-sink", "-d", folder + "mail.", "127.0.0.1:" + std::to_string(port), "20"};
+        if (::geteuid() == 0) run.insert(run.begin() + 1, {"-u", "nobody"});
+        return run;
     });
     const auto mailMan = makeRef<ClsMailMan>();
     const auto email = makeRef<ClsEmail>();

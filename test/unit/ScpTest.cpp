@@ -4,6 +4,7 @@
 #include "TempFolder.h"
 #include "core/Logger.h"
 #include "platform/FileStatus.h"
+#include "platform/FileSystem.h"
 #include "ssh/scp/ScpTrees.h"
 
 using namespace quarvel;
@@ -57,6 +58,7 @@ TEST_F(ScpTest, TreesArriveAsTheyAreSent) {
     EXPECT_EQ(status.mode & 0777, 0444u);
     ASSERT_TRUE(platform::getStatus((folder + "sub"), status));
     EXPECT_EQ(status.mode & 0777, 0500u);
+    EXPECT_TRUE(platform::setPermissions(folder + "sub", 0755));  // else only root can remove it
     EXPECT_TRUE(download("D0755 0 .\nC0600 1 d\nd" + zero + "E\n"));
     EXPECT_TRUE(download("D0755 0 \nC0600 1 d\nd" + zero + "E\n")) << "the root of all";
     EXPECT_TRUE(download("C0600 1 e\ne" + zero));

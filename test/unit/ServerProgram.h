@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "Program.h"
 #include "net/transport/QuarvelSocket.h"
 #include "platform/Clock.h"
 
@@ -78,5 +79,11 @@ private:
     pid_t m_process;
     int m_reservation = -1;
 };
+
+// Whom ProFTPD runs as: only root can choose.
+inline std::string ownerLines() {
+    if (::geteuid() == 0) return "User nobody\nGroup nogroup\n";
+    return "User " + runProgram("id -un") + "Group " + runProgram("id -gn");
+}
 
 }  // namespace quarvel

@@ -80,8 +80,9 @@ inline std::unique_ptr<ServerProgram> startSshProftpd(const std::string& folder,
     return std::make_unique<ServerProgram>([&](int port) -> std::vector<std::string> {
         const std::string path = folder + "proftpd_" + std::to_string(port);
         std::ofstream(path) << "LoadModule mod_sftp.c\nServerType standalone\nDefaultAddress 127.0.0.1\nPort " << port
-                            << "\nUseIPv6 off\nUser nobody\nGroup nogroup\nPidFile " << path << ".pid\nScoreboardFile "
-                            << path << ".scoreboard\nWtmpLog off\nTransferLog none\nSystemLog " << path
+                            << "\nUseIPv6 off\n"
+                            << ownerLines() << "PidFile " << path << ".pid\nScoreboardFile " << path
+                            << ".scoreboard\nWtmpLog off\nTransferLog none\nSystemLog " << path
                             << ".log\nSFTPEngine on\nSFTPHostKey " << hostKey << "\n"
                             << lines << "\n";
         return {"proftpd", "-n", "-q", "-c", path};
