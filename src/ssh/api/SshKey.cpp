@@ -225,7 +225,8 @@ bool ClsSshKey::GenerateRsaKey(int numBits, int exponent) {
     frame.log().LogDataLong("numBits", numBits);
     frame.log().LogDataLong("e", exponent);
     m_key.initNewKey(_qvPublicKey::rsa);
-    const bool made = Rsa2::rsaGenerateKey(uint32_t(std::max(numBits, 0) + 7) / 8, 65537, *m_key.rsaKey(), frame.log());
+    const bool made =
+        Rsa2::rsaGenerateKey((uint32_t(std::max(numBits, 0)) + 7) / 8, 65537, *m_key.rsaKey(), frame.log());
     if (!made) m_key.clearPublicKey();
     return frame.finish(made);
 }
