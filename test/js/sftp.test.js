@@ -89,6 +89,9 @@ test('SFtp tells what a remote file is, and changes it, in each version', async 
       assert.ok(sftp.SetOwnerAndGroup(file, false, owner, group), sftp.LastErrorText);
       assert.equal(sftp.SetOwnerAndGroup(file, false, 'root', 'root'), false);
       assert.equal(sftp.SetCreateTimeStr(file, false, 'Tue, 05 Mar 2024 14:03:09 +0100'), false);
+      date.AddDays(-40000);  // before 1970, for which this version has no numbers
+      assert.ok(sftp.SetLastModifiedDt(file, false, date), sftp.LastErrorText);
+      assert.equal(fs.statSync(file).mtimeMs, 0);
     }
     assert.ok(sftp.CopyFileAttr(__filename, file, false), sftp.LastErrorText);
     assert.equal(fs.statSync(file).mtimeMs, Math.floor(fs.statSync(__filename).mtimeMs / 1000) * 1000);

@@ -1,5 +1,6 @@
 #include "ssh/scp/ScpFileInfo.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "core/LogBase.h"
@@ -49,7 +50,8 @@ bool ScpFileInfo::parseLine(TextView text, LogBase& log) {
 }
 
 std::string ScpFileInfo::timesLine() const {
-    return "T" + std::to_string(uint32_t(lastModTime)) + " 0 " + std::to_string(uint32_t(lastAccessTime)) + " 0\n";
+    const auto text = [](int64_t time) { return std::to_string(std::max<int64_t>(time, 0)); };
+    return "T" + text(lastModTime) + " 0 " + text(lastAccessTime) + " 0\n";
 }
 
 std::string ScpFileInfo::line() const {

@@ -1,5 +1,6 @@
 #include "ssh/sftp/SFtpFileAttr.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "crypto/pk/SshWire.h"
@@ -139,8 +140,8 @@ void SFtpFileAttr::packFileAttr(int version, DataBuffer& out, LogBase& log) cons
         }
         if (has(hasPermissions)) packSshUint32(permissions, out);
         if (has(hasAccessTime)) {
-            packSshUint32(uint32_t(secondsOf(lastAccessTime)), out);
-            packSshUint32(uint32_t(secondsOf(lastModifiedTime)), out);
+            for (const auto& time : {lastAccessTime, lastModifiedTime})
+                packSshUint32(uint32_t(std::clamp<int64_t>(secondsOf(time), 0, UINT32_MAX)), out);
         }
     } else {
         if (isLatest && has(hasAllocationSize)) packSshUint64(allocSize, out);
