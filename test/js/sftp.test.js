@@ -325,7 +325,8 @@ test('SFtp makes one tree follow another', async (t) => {
   fs.writeFileSync(`${here}/up/big`, whole);
   assert.ok(lost.InitializeSftp(), lost.LastErrorText);
   assert.equal(lost.SyncTreeUpload(`${here}/up`, home, 5, true), false);
-  assert.ok(whole.subarray(0, fs.statSync(`${home}/big`).size || NaN).equals(fs.readFileSync(`${home}/big`)));
+  const arrived = fs.readFileSync(`${home}/big`);
+  assert.ok(arrived.length && whole.subarray(0, arrived.length).equals(arrived));
   assert.deepEqual([up(2), up(2)], [['big'], []]);
   const changed = Buffer.from(whole.subarray(0, 1e5));
   ++changed[0];
