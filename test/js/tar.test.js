@@ -21,9 +21,9 @@ const run = (program, ...args) =>
 const makeTree = (root) => {
   const long = 'n'.repeat(90);
   fs.mkdirSync(path.join(root, long, long), { recursive: true });
-  for (const name of ['empty folder', 'z']) fs.mkdirSync(path.join(root, name));
+  for (const name of ['empty folder', 'z', `${long}/folder`]) fs.mkdirSync(path.join(root, name));
   for (const [name, text] of [['plain', 'text'], ['empty', ''], ['Grüße 中文', 'ü'.repeat(600)], ['run.sh', 'true'],
-    ['block', 'b'.repeat(512)], ['z/last', ''], [`${long}/${'m'.repeat(80)}`, 'long'], [`${long}/${long}/${'m'.repeat(95)}`, 'longer']]) {
+    ['block', 'b'.repeat(512)], ['z/last', ''], [`${long}/folder/empty`, ''], [`${long}/${'m'.repeat(80)}`, 'long'], [`${long}/${long}/${'m'.repeat(95)}`, 'longer']]) {
     fs.writeFileSync(path.join(root, name), text);
     fs.utimesSync(path.join(root, name), 1e9, 1e9);
   }

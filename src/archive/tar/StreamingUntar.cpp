@@ -70,11 +70,11 @@ bool StreamingUntar::beginEntry(LogBase& log) {
     const TarUnpacker::Place place = m_unpacker.place(entry);
     if (m_settings.logsEntries) log.LogDataX("entry", place.entryPath);
     if (m_settings.suppressesOutput || place.isExcluded) {
-        if (log.isVerbose()) log.LogDataX(entry.isDirectory ? "skippingDir" : "skippingFile", place.entryPath);
+        if (log.isVerbose()) log.LogDataX(entry.isDirectory() ? "skippingDir" : "skippingFile", place.entryPath);
         return true;
     }
-    if (log.isVerbose()) log.LogDataX(entry.isDirectory ? "creatingDir" : "creatingFile", place.outputPath);
-    if (entry.isDirectory)
+    if (log.isVerbose()) log.LogDataX(entry.isDirectory() ? "creatingDir" : "creatingFile", place.outputPath);
+    if (entry.isDirectory())
         return m_unpacker.makeDirectory(place, entry, log) || fail(log, "Failed to ensure untar directory.");
     if (TarUnpacker::isLink(entry)) {
         m_unpacker.addLink(place, entry);

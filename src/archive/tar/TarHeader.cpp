@@ -122,7 +122,6 @@ bool TarHeader::parseHeader(std::span<const uint8_t, blockSize> raw, bool& isEnd
     path.append(name);
     if (log.isVerbose()) log.LogDataSb("filename", path);
     typeFlag = char(raw[156]);
-    isDirectory = typeFlag == directory || typeFlag == listedDirectory;
 
     if (isBinary(raw, 124)) {
         if (log.isVerbose()) log.LogInfo("Size is Base256");
@@ -151,7 +150,6 @@ bool TarHeader::parseHeader(std::span<const uint8_t, blockSize> raw, bool& isEnd
         path.setString(prefix);
         path.append2("/", name);
     }
-    isDirectory |= (typeFlag == 0 || typeFlag == file) && size == 0 && path.endsWith("/");
     return true;
 }
 

@@ -43,6 +43,11 @@ public:
     }
     // The bytes that fill up the last block.
     static uint32_t fill(int64_t size) { return uint32_t(-size) % blockSize; }
+    // Old archives have only a "/" behind the name. That of a file may be cut there until its long name is known.
+    bool isDirectory() const {
+        return typeFlag == directory || typeFlag == listedDirectory ||
+               ((typeFlag == 0 || typeFlag == file) && size == 0 && path.endsWith("/"));
+    }
     // Whether the data give a name or fields to the entry behind them.
     bool hasText() const { return typeFlag == longName || typeFlag == longLink || typeFlag == extended; }
 
@@ -61,7 +66,6 @@ public:
     int64_t modified = 0, accessed = 0, changed = 0;  // Unix time; 0: not known
     uint32_t checksum = 0;
     char typeFlag = 0;
-    bool isDirectory = false;
 };
 
 // The fields of a new header, in place of zeros.

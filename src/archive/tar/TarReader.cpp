@@ -117,12 +117,12 @@ private:
         bool skip = false;
         if (m_io.monitor())
             m_io.monitor()->getProgressEvent().TarEntry(
-                place.entryPath.getUtf8(), entry.isDirectory ? 0 : uint64_t(entry.size), entry.isDirectory, skip);
+                place.entryPath.getUtf8(), entry.isDirectory() ? 0 : uint64_t(entry.size), entry.isDirectory(), skip);
         return skip;
     }
 
     bool extract(const TarUnpacker::Place& place, const TarHeader& entry) {
-        if (entry.isDirectory) {
+        if (entry.isDirectory()) {
             if (m_settings.discardsPaths) return true;
             if (m_settings.logsEntries) m_log.LogDataX("dir", place.entryPath);
             if (m_unpacker.makeDirectory(place, entry, m_log)) return true;
