@@ -154,7 +154,7 @@ test('single commands and what a listing says', async (t) => {
 test('trees follow each other', async (t) => {
   const server = await startProftpd(t), folder = folderOf(t);
   const files = { 'a b.txt': 'one', 'Grüße & mehr/日本.txt': 'two', 'deep/er/x,y.bin': '\0\r\n', 'deep/empty': '', 'back\\slash': 'three',
-    'e\u0301': 'from macOS', 'deep/e\u0301': 'from macOS, too', 'deep/\u00e9': 'another' };
+    'e\u0301': 'from macOS', 'deep/e\u0301': 'from macOS, too', 'deep/\u00e9': 'another', 'a\u0301/in': 'in', 'o\u0301/in': 'in' };
   const source = makeTree(`${folder}/source`, files);
   fs.symlinkSync('/etc', `${source}/link`);
   execFileSync('mkfifo', [`${source}/fifo`]);
@@ -162,13 +162,15 @@ test('trees follow each other', async (t) => {
   ok(ftp, ftp.PutTree(source));
   fs.unlinkSync(`${source}/link`), fs.unlinkSync(`${source}/fifo`);
   assert.deepStrictEqual(treeOf(server.home).map((each) => each.slice(0, 2)), treeOf(source).map((each) => each.slice(0, 2)));
-  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 8);
+  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 10);
+  ok(ftp, ftp.SyncDeleteRemote(source));
+  assert.strictEqual(ftp.SyncedFiles, '');
   fs.symlinkSync('/etc', `${server.home}/link`);
   for (const root of [source, server.home]) fs.utimesSync(`${root}/deep/empty`, 0, new Date(-1000));  // before 1970
 
   ok(ftp, ftp.DownloadTree(`${folder}/copy`));
   fs.unlinkSync(`${server.home}/link`);
-  delete files['back\\slash'], delete files['e\u0301'];
+  for (const name of ['back\\slash', 'e\u0301', 'a\u0301/in', 'o\u0301/in']) delete files[name];
   assert.strictEqual(fs.readFileSync(`${folder}/copy/\u00e9`, 'utf8'), 'from macOS');
   assert.strictEqual(fs.readFileSync(`${folder}/copy/back/slash`, 'utf8'), 'three');  // a way into a directory here
   assert.strictEqual(fs.readFileSync(`${folder}/copy/a b.txt`, 'utf8'), 'one');

@@ -147,6 +147,7 @@ bool deleteDirContents(const FtpWalk& walk, const std::string& folder, int depth
     if (depth > FtpWalk::deepest) return fail(walk.log, "The remote tree is too deep.");
     FtpListing listing;
     if (!walk.listForDeletion(listing)) return false;
+    const auto names = walk.engine.listedNames();
     for (const qvFileInfo& entry : listing.entries()) {
         if (entry.isDirectory) continue;
         if (walk.isAborted()) return false;
@@ -168,6 +169,7 @@ bool deleteDirContents(const FtpWalk& walk, const std::string& folder, int depth
             walk.returnTo(before);
             return false;
         }
+        walk.engine.listedNames() = names;
         // One that the server keeps stays, and the rest goes.
         if (!walk.engine.removeRemoteDir(entry.path, walk.io, walk.log)) walk.log.LogData("keptDir", path);
     }

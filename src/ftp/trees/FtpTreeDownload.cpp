@@ -13,6 +13,7 @@ namespace {
 class Visitor {
 public:
     virtual ~Visitor() = default;
+    virtual bool isHere(const std::string& /*path*/) const { return false; }  // under this very name
     virtual bool visitFile(const qvFileInfo& entry, const std::string& path) = 0;
     virtual bool beginFolder(const qvFileInfo& /*entry*/, const std::string& /*path*/) { return true; }
     // Also for one that was not entered.
@@ -37,16 +38,22 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
     }
     const auto names = walk.engine.listedNames();
     const auto isSafe = [](const qvFileInfo& entry) { return !entry.isSymbolicLink && isPlainFtpName(entry.path); };
+    // The listing joins accents. What has them parted in both trees is the same.
+    const auto pathOf = [&](const qvFileInfo& entry) {
+        const auto listed = names.find(entry.path.view());
+        const bool isSame = listed != names.end() && visitor.isHere(folder + listed->second);
+        return folder + (isSame ? listed->second : entry.path.getString());
+    };
     for (const qvFileInfo& entry : listing.entries()) {
         if (walk.isAborted()) return false;
         if (entry.isDirectory || !isSafe(entry) || walk.patterns.skipFile(entry.path)) continue;
-        if (!visitor.visitFile(entry, folder + entry.path.getString())) return false;
+        if (!visitor.visitFile(entry, pathOf(entry))) return false;
     }
     if (!recurse) return true;
     for (const qvFileInfo& entry : listing.entries()) {
         if (walk.isAborted()) return false;
         if (!entry.isDirectory || !isSafe(entry) || walk.patterns.skipDirectory(entry.path)) continue;
-        const std::string path = folder + entry.path.getString();
+        const std::string path = pathOf(entry);
         const bool isLeftOut =
             walk.isVetoed(&ProgressEvent::DownloadDirCheck, path) || path.find("lost+found") != std::string::npos;
         const auto goThrough = [&] {
@@ -67,6 +74,11 @@ bool walkFolder(const FtpWalk& walk, Visitor& visitor, const std::string& folder
     return true;
 }
 
+bool isInTree(const XString& root, const std::string& path) {
+    LogNull quiet;
+    return FileSys::checkFileExists(std::string(root.view()) + path, quiet);
+}
+
 bool walkAll(const FtpWalk& walk, Visitor& visitor, bool recurse) {
     if (!walkFolder(walk, visitor, "/", recurse, 0)) return false;
     if (visitor.isIncomplete) walk.endIncomplete();
@@ -78,6 +90,7 @@ public:
     Download(const FtpWalk& walk, const XString& root, int mode)
         : m_walk(walk), m_root(root), m_rule(syncRuleOf(downloadModes, mode, {.all = true})) {}
 
+    bool isHere(const std::string& path) const override { return isInTree(m_root, path); }
     bool visitFile(const qvFileInfo& entry, const std::string& path) override {
         XString local;
         if (!FileSys::combineInside(m_root, path.substr(1), local) || !isWanted(entry, local) ||
@@ -150,11 +163,12 @@ class DeleteMissing final : public Visitor {
 public:
     DeleteMissing(const FtpWalk& walk, const XString& root) : m_walk(walk), m_root(root) {}
 
+    bool isHere(const std::string& path) const override { return isInTree(m_root, path); }
     bool visitFile(const qvFileInfo& entry, const std::string& path) override {
         XString local;
         qvFileInfo there;
         LogNull quiet;
-        const bool isMissing = FileSys::combineInside(m_root, path.substr(1), local) &&
+        const bool isMissing = !isHere(path) && FileSys::combineInside(m_root, path.substr(1), local) &&
                                !there.loadFileInfoUtf8(local, quiet) && there.doesNotExist;
         if (!isMissing || entry.lastModified.unixSeconds < m_walk.oldest ||
             m_walk.isVetoed(&ProgressEvent::DeleteFileCheck, path))
