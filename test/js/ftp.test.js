@@ -195,6 +195,13 @@ test('trees follow each other', async (t) => {
   ok(ftp, ftp.GetDirCount() > 0 && ftp.ChangeRemoteDir('deep/er') && ftp.PutFileFromTextData('\u00e9', 'x', 'utf-8') && ftp.ChangeRemoteDir('../..'));
   assert.strictEqual(fs.readFileSync(`${server.home}/deep/er/\u00e9`, 'utf8'), 'x');
   fs.rmSync(`${server.home}/deep/er/\u00e9`);
+  // A name with parted accents and one with joined ones are two files where both stand side by side.
+  fs.writeFileSync(`${source}/\u00e9`, 'beside');
+  for (const put of [() => ftp.SyncRemoteTree(source, 1), () => ftp.MPutFiles(`${source}/*`) > 0]) {
+    fs.rmSync(`${server.home}/\u00e9`, { force: true });
+    ok(ftp, ftp.GetDirCount() > 0 && put());
+    assert.deepStrictEqual(['e\u0301', '\u00e9'].map((name) => fs.readFileSync(`${server.home}/${name}`, 'utf8')), ['from macOS', 'beside']);
+  }
 
   // A walk that is stopped leaves the session where it began.
   const home = ftp.GetCurrentRemoteDir();

@@ -31,8 +31,7 @@ int FtpListing::findFileEntry(TextView name, bool caseSensitive) const {
         if (!entry.isDirectory && (caseSensitive ? entry.path.equals(name) : entry.path.equalsNoCase(name)))
             return int(i);
     }
-    const StringBuffer joined = withJoinedAccents(name);
-    return joined.equals(name) ? -1 : findFileEntry(joined, caseSensitive);
+    return -1;
 }
 
 qvFileInfo& FtpListing::addEntry(qvFileInfo entry) {

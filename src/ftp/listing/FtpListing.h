@@ -33,7 +33,7 @@ public:
 
     // -1 when absent. A name is also found in small letters, unless another has it exactly.
     int findEntryIndex(TextView name) const;
-    // The first that is no directory. A name with parted accents also stands for the joined one.
+    // The first that is no directory.
     int findFileEntry(TextView name, bool caseSensitive) const;
 
     qvFileInfo& addEntry(qvFileInfo entry);

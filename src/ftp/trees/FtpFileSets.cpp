@@ -115,6 +115,12 @@ int putMatchingFtpFiles(const FtpWalk& walk, const XString& localPattern) {
             names.emplace_back(found.name());
             total += int64_t(found.getFileSize64());
         }
+    // Of two names that differ in the form of their accents alone, each is a file of its own.
+    for (const std::string& name : names) {
+        const StringBuffer joined = withJoinedAccents(name);
+        if (!joined.equals(name) && std::ranges::find(names, joined.view()) != names.end())
+            walk.engine.listedNames().erase(joined.getString());
+    }
     walk.log.LogDataInt64("fileCount", int64_t(names.size()));
     walk.log.LogDataInt64("totalByteCount", total);
     if (walk.io.monitor()) walk.io.monitor()->progressReset(total);

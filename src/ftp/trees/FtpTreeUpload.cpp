@@ -120,6 +120,15 @@ private:
         const auto listed = names.find(name);
         return below(remote, m_how.plan || listed == names.end() ? name : listed->second);
     }
+    // The listing joins accents. What has them parted in both trees is the same, and a joined name beside it means
+    // another file.
+    void partAccents(const std::string& name, FtpListing& there) const {
+        auto& names = m_walk.engine.listedNames();
+        const auto listed = names.empty() ? names.end() : names.find(withJoinedAccents(name).view());
+        if (listed == names.end() || listed->second != name) return;
+        if (qvFileInfo* const entry = there.at(there.findEntryIndex(listed->first))) entry->path.setString(name);
+        names.erase(listed);
+    }
     bool isSendable(const std::string& local, const std::string& name) {
         if (m_how.plan || name.find_first_of("\r\n") == std::string::npos) return true;
         leaveOut("Left out, since its name has a line end in it.", local);
@@ -170,6 +179,10 @@ private:
             // A directory that can't be read may take files all the same.
             if (!m_walk.engine.wasListingDenied()) return false;
             there.clear();
+        }
+        if (!m_how.plan) {
+            for (const auto& [name, status] : here.files) partAccents(name, there);
+            for (const std::string& name : here.folders) partAccents(name, there);
         }
         for (const auto& [name, status] : here.files)
             if (!syncFile(below(local, name), name, status, there)) return false;
