@@ -391,7 +391,7 @@ test('Xml keeps binary content, compressed and encrypted', () => inFolder((folde
   assert.ok(a.EncryptContent('secret'));
   assert.ok(a.IsBase64);
   assert.ok(!a.DecryptContent('wrong'));
-  assert.ok(a.DecryptContent('secret') && a.Content === 'é & b' && !a.Cdata);
+  assert.ok(a.DecryptContent('secret\0, which ends there') && a.Content === 'é & b' && !a.Cdata);
   assert.ok(a.ZipContent() && a.IsBase64 && a.UnzipContent() && a.Content === 'é & b' && a.Cdata);
   a.Cdata = false;
   a.Content = ' é & b ';

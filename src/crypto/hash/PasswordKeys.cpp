@@ -108,7 +108,7 @@ void md5KeyMaterial(const DataBuffer& secret, DataBuffer& out) {
     wipeStack();
 }
 
-void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out) { md5KeyMaterial(borrowed(secret), out); }
+void md5KeyMaterialFromCStr(TextView secret, DataBuffer& out) { md5KeyMaterial(borrowed(upToZero(secret)), out); }
 
 void md5KeyMaterialFromXString(const XString& secret, const _qvCharset& charset, DataBuffer& out) {
     SecretBytes bytes;
