@@ -42,7 +42,7 @@ const signer = (name = 'server', settings) => {
 test('openssl checks what is signed here, and the other way round', () => {
   const data = file('data', content);
   for (const [name, settings, options] of [
-    ['server', {}, []], ['server', { HashAlgorithm: 'sha3-256' }, []], ['server', { SigningAlg: 'pss' }, ['-keyopt', 'rsa_padding_mode:pss']], ['server-ec', { CadesEnabled: true }, ['-cades']],
+    ['server', {}, []], ['server', { HashAlgorithm: 'sha3-224' }, []], ['server', { HashAlgorithm: 'sha3-256' }, []], ['server', { SigningAlg: 'pss' }, ['-keyopt', 'rsa_padding_mode:pss']], ['server-ec', { CadesEnabled: true }, ['-cades']],
   ]) {
     const one = signer(name, settings);
     const detached = one.SignBytes(content), opaque = one.OpaqueSignBytes(content);

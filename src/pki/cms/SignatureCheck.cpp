@@ -26,6 +26,7 @@ constexpr KnownDigest knownDigests[] = {{HashId::sha1, "sha1", "SHA1", true},
                                         {HashId::sha256, "sha256", "SHA256", true},
                                         {HashId::sha384, "sha384", "SHA384", true},
                                         {HashId::sha512, "sha512", "SHA512", true},
+                                        {HashId::sha3_224, "sha3-224", "SHA3-224", true},
                                         {HashId::sha3_256, "sha3-256", "SHA3-256", true},
                                         {HashId::sha3_384, "sha3-384", "SHA3-384", true},
                                         {HashId::sha3_512, "sha3-512", "SHA3-512", true}};
