@@ -186,7 +186,8 @@ test('forgeries are refused', () => {
   assert.ok(verifies(forger));
   assert.equal(verifies(forger, (checked) => checked.SetPublicKey(key)), false);
   assert.equal(verifies(forger, (checked) => checked.SetPublicKey(new PublicKey())), false);  // of a file that did not load
-  assert.equal(verifies(forger, (checked) => checked.SetHmacKey('a shared secret', 'ascii')), false);
+  for (const [secret, encoding] of [['a shared secret', 'ascii'], ['!', 'base64']])
+    assert.equal(verifies(forger, (checked) => checked.SetHmacKey(secret, encoding)), false);
   assert.ok(verifies(signed, (checked) => checked.SetPublicKey(key)));
 
   // Nor does a forger pass for somebody whose certificate he puts in.

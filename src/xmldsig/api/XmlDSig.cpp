@@ -318,7 +318,8 @@ bool ClsXmlDSig::SetHmacKey(const XBurnAfterUsing& key, const XString& encoding)
     encode.put_EncodingMode(encoding);
     m_hmacKey.secureClear();
     m_hmacKey.setSecure(true);
-    m_hasUnreadHmacKey = !encode.decodeString(key, m_hmacKey, false, frame.log());
+    m_hasUnreadHmacKey =
+        !encode.decodeString(key, m_hmacKey, false, frame.log()) || (m_hmacKey.isEmpty() && !key.isEmpty());
     return frame.finish(!m_hasUnreadHmacKey);
 }
 
