@@ -321,6 +321,9 @@ test('passwords protect what is written', (t) => {
   assert.deepEqual(pythonReads(at('a.zip'), 'schön', 'latin1'), { ä: 'the content' });
   western.SetPassword('пароль');  // would be any text of such letters
   assert.equal(western.WriteZip(), false);
+  western.PwdProtCharset = 'shift_jis';
+  western.SetPassword('¥');  // the backslash there
+  assert.ok(western.WriteZip());
 
   // What is chosen holds, whatever archive is added.
   const plain = new Zip(), zip = new Zip();

@@ -1,6 +1,7 @@
 #include "archive/zip/ZipArchive.h"
 #include "archive/zip/ZipDirectory.h"
 #include "archive/zip/ZipWriting.h"
+#include "crypto/Secrets.h"
 #include "io/EnsureDir.h"
 #include "io/FileReplacement.h"
 #include "io/FileSys.h"
@@ -48,9 +49,11 @@ bool prepare(ZipWriting& writing, const ZipSystem& archive, LogBase& log) {
         log.LogInfo("No encrypt password, using decrypt password for encryption.");
     }
     // What the charset lacks is left out: without it anybody could open the archive.
-    DataBuffer bytes;
+    SecretBytes bytes;
+    const int codePage = writing.settings.passwordCodePage();
     return encryption == ZipSettings::aes ||
-           EncodingConvert::convertWithoutLoss(writing.settings.passwordCodePage(), writing.password, bytes) ||
+           (writing.password.getConverted(codePage, bytes) &&
+            !EncodingConvert::needsLookAlikes(codePage, writing.password)) ||
            fail(log, "PwdProtCharset lacks characters of the password.");
 }
 
