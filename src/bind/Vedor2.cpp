@@ -193,7 +193,7 @@ static constexpr Member members[] = {
     // As GenerateSecretKey, encoded.
     method<&ClsVedor2::GenEncodedSecretKey>("GenEncodedSecretKey"),
     // Makes a key of KeyLength bits from a password, always the same one, and fast: who guesses passwords is fast, too.
-    // Pbkdf2 is safer.
+    // Pbkdf2 is safer. Nothing when Charset lacks characters of the password: see SetSecretKeyViaPassword.
     method<&ClsVedor2::GenerateSecretKey>("GenerateSecretKey"),
     method<&ClsVedor2::GenerateUuid>("GenerateUuid"),
     // Random bytes, in EncodingMode.
@@ -304,7 +304,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetDecryptCert2>("SetDecryptCert2"),
     // For "gcm" and "aead": data that are not encrypted but protected along with the message. Both sides need the same.
     method<&ClsVedor2::SetEncodedAad>("SetEncodedAad"),
-    // Before decryption with "gcm" or "aead": what GetEncodedAuthTag gave.
+    // Before decryption with "gcm" or "aead": what GetEncodedAuthTag gave. Empty files had no tag once: '' opens those.
     method<&ClsVedor2::SetEncodedAuthTag>("SetEncodedAuthTag"),
     // See IV.
     method<&ClsVedor2::SetEncodedIV>("SetEncodedIV", setsSuccessItself),
@@ -322,7 +322,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetMacKeyString>("SetMacKeyString"),
     // As SecretKey = GenerateSecretKey(password): fast to guess. Decryption then also opens what "openssl enc" has
     // written under the password, by HashAlgorithm "sha256" for newer ones. When Charset lacks characters of the
-    // password, nothing is encrypted under it.
+    // password, nothing is encrypted under it, but what was can still be decrypted.
     method<&ClsVedor2::SetSecretKeyViaPassword>("SetSecretKeyViaPassword", setsSuccessItself),
     // The one who signs. True also when the certificate lacks its private key, without which signing fails:
     // Cert.SetPrivateKey, or SetSigningCert2.

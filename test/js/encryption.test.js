@@ -309,6 +309,7 @@ test('encryption under a password', () => {
   const latin = Object.assign(new Vedor2(), { Charset: 'windows-1252' }), old = new Vedor2();
   latin.SetSecretKeyViaPassword('пароль');
   assert.deepEqual([latin.LastMethodSuccess, latin.EncryptBytes(data).length, latin.GenerateSecretKey('пароль').length], [false, 0, 0]);
+  assert.match(latin.LastErrorText, /can still be decrypted after SetSecretKeyViaPassword/);
   old.SetSecretKeyViaPassword('');
   assert.ok(latin.DecryptBytes(old.EncryptBytes(data)).equals(data));
 });

@@ -384,6 +384,7 @@ private:
     bool getEncoded(TextView method, DataBuffer _qvSymSettings::*field, const XString& encoding, XString& out);
     void keepFindings(bool encrypting, const _qvSymSettings& from);
     void cryptDetails(size_t dataSize, LogBase& log) const;
+    bool fitsCharset(const XString& password, LogBase& log) const;
     bool generateSecretKey(const XString& password, DataBuffer& out, LogBase& log) const;
 
     bool cryptFile(bool encrypting, const XString& inPath, const XString& outPath, ProgressMonitor& monitor,

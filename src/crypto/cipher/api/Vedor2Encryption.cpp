@@ -408,10 +408,16 @@ bool ClsVedor2::generateSecretKey(const XString& password, DataBuffer& out, LogB
     return true;
 }
 
+// Else whoever leaves out what the charset lacks has the key, too.
+bool ClsVedor2::fitsCharset(const XString& password, LogBase& log) const {
+    SecretBytes bytes;
+    return toBytes(password, bytes, log) ||
+           fail(log, "What was encrypted under this password can still be decrypted after SetSecretKeyViaPassword.");
+}
+
 bool ClsVedor2::GenerateSecretKey(const XBurnAfterUsing& password, DataBuffer& out) {
     MethodFrame frame(*this, "GenerateSecretKey");
-    SecretBytes bytes;
-    return frame.finish(toBytes(password, bytes, frame.log()) && generateSecretKey(password, out, frame.log()));
+    return frame.finish(fitsCharset(password, frame.log()) && generateSecretKey(password, out, frame.log()));
 }
 
 bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XString& encoding, XString& out) {
@@ -426,15 +432,15 @@ bool ClsVedor2::GenEncodedSecretKey(const XBurnAfterUsing& password, const XStri
         return frame.finish(false);
     }
     out.setSecure(true);
-    SecretBytes bytes, key;
-    return frame.finish(toBytes(password, bytes, frame.log()) && generateSecretKey(password, key, frame.log()) &&
+    SecretBytes key;
+    return frame.finish(fitsCharset(password, frame.log()) && generateSecretKey(password, key, frame.log()) &&
                         encodeNamed(key, encoding, out, frame.log()));
 }
 
 void ClsVedor2::SetSecretKeyViaPassword(const XBurnAfterUsing& password) {
     MethodFrame frame(*this, "SetSecretKeyViaPassword");
-    SecretBytes bytes, key;
-    const bool fits = toBytes(password, bytes, frame.log());
+    SecretBytes key;
+    const bool fits = fitsCharset(password, frame.log());
     const bool isMade = generateSecretKey(password, key, frame.log());
     const bool isSet = m_decryption.change([&](Decryption& with) {
         return with.hasPassword = isMade && with.password.setSecString(with.protection, password, frame.log());
