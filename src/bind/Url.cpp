@@ -23,7 +23,8 @@ static constexpr Member members[] = {
     property<&ClsUrl::get_Query>("Query"),
     // Whether it begins with "https:".
     property<&ClsUrl::get_Ssl>("Ssl"),
-    // Lenient: false only for a URL without a host. A backslash counts as a slash, as in Node's URL.
+    // Lenient: false only for a URL without a host. A backslash counts as a slash, as in Node's URL; in a login
+    // it must be "%5C".
     method<&ClsUrl::ParseUrl>("ParseUrl"),
 };
 

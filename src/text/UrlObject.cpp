@@ -78,6 +78,9 @@ void readPath(std::string_view text, UrlObject& out) {
 // A backslash counts as a slash, as in browsers and in Node's URL: what is checked there is the host that we go to.
 size_t authorityEnd(std::string_view text) { return std::min(text.find_first_of("/\\?#"), text.size()); }
 
+// The "@" behind a login, which may have a backslash.
+size_t loginEnd(std::string_view text) { return text.substr(0, text.find_first_of("/?#")).rfind('@'); }
+
 void appendSite(const UrlObject& url, StringBuffer& out) {
     out.append(url.tls ? "https://" : "http://");
     url.ipv6 ? out.append3("[", url.host, "]") : out.append(url.host);
@@ -157,7 +160,7 @@ std::string QuarvelUrl::forLog(TextView url) {
          "oauth_signature", "client_secret", "password", "api_key", "apikey", "key", "token", "code"});
     std::string_view rest = url;
     auto scheme = cutScheme(rest).prefix;
-    size_t at = rest.substr(0, authorityEnd(rest)).rfind('@');
+    size_t at = loginEnd(rest);
     if (at != rest.npos) rest.remove_prefix(at + 1);
     std::string out(url.view().substr(0, scheme.size()));
     for (size_t start = 0; start < rest.size();) {
@@ -190,10 +193,11 @@ bool UrlObject::urlObject_loadUrl(TextView text, LogBase& log) {
     url.takeSb(loaded);
     std::string_view rest = url.view();
     cutScheme(rest);
-    size_t at = rest.substr(0, authorityEnd(rest)).rfind('@');
+    size_t at = loginEnd(rest);
     if (at != rest.npos) url.removeChunk(size_t(rest.data() - url.getString()), at + 1);
     if (host.isEmpty()) {
         log.LogError("No domain in URL");
+        if (text.view().find('\\') != std::string_view::npos) log.LogInfo("In a login, a backslash is \"%5C\".");
         log.LogData("url", QuarvelUrl::forLog(url));
         return false;
     }
@@ -213,20 +217,21 @@ bool QuarvelUrl::crackUrl(TextView url, UrlObject& out, LogBase* log) {
     auto scheme = cutScheme(text);
     out.port = scheme.port;
     out.tls = scheme.prefix == "https://";
-    size_t end = authorityEnd(text);
-    auto authority = text.substr(0, end);
-    size_t at = authority.rfind('@');
-    if (at != authority.npos) {
-        auto userInfo = authority.substr(0, at);
-        size_t colon = userInfo.find(':');
+    std::string_view userInfo;
+    if (size_t at = loginEnd(text); at != text.npos) {
+        userInfo = text.substr(0, at);
+        text.remove_prefix(at + 1);
+    }
+    size_t end = authorityEnd(text), colon = userInfo.find(':');
+    // "DOMAIN\joe:pw@host" is a login to some, and to browsers a host and a path: neither host gets the password.
+    if (userInfo.find('\\') == userInfo.npos) {
         if (colon != userInfo.npos) {
             out.login.setString(userInfo.substr(0, colon));
             out.password.setSecure(true);
             out.password.setString(userInfo.substr(colon + 1));
         }
-        authority.remove_prefix(at + 1);
+        readHostAndPort(text.substr(0, end), scheme.prefix.empty() || scheme.prefix == "file:///", out);
     }
-    readHostAndPort(authority, scheme.prefix.empty() || scheme.prefix == "file:///", out);
     readPath(text.substr(end), out);
     if (out.path.isEmpty()) out.path.setString("/");
     if (log && log->isVerbose()) {

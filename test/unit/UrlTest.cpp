@@ -46,7 +46,9 @@ TEST(Url, IsTakenApart) {
         {"http://x:81/", "x:81 /"},
         {"http://h\xC3\x84.de/", "h\xC3\x84.de:80 /"},
         {"httpsecure.com/", "httpsecure.com:80 /"},
-        {"http://a.com\\@b.com/x", "a.com:80 /@b.com/x"},
+        {"http://a.com\\b/x", "a.com:80 /b/x"},
+        {"http://a.com\\@b.com/x", "no host"},
+        {"http://joe:p\\w@h/x", "no host"},
         {"http://b.com&.a.com/", "b.com&.a.com:80 /"},
         {"http://b.com%2F.a.com/", "b.com%2f.a.com:80 /"},
         {"http://a.com /x", "a.com:80 /x"},
@@ -71,6 +73,7 @@ TEST(Url, TextKeepsNoCredentials) {
 TEST(Url, LogsShowNoSecrets) {
     EXPECT_EQ(QuarvelUrl::forLog("https://joe:pw@h/p?a=1&X-Amz-Signature=abc&b=2&sig=x%3D"),
               "https://h/p?a=1&X-Amz-Signature=***&b=2&sig=***");
+    EXPECT_EQ(QuarvelUrl::forLog("http://DOMAIN\\joe:pw@h/p"), "http://h/p");
     EXPECT_EQ(QuarvelUrl::forLog("h/p?key=1&Token=2&code=3&keys=4"), "h/p?key=***&Token=***&code=***&keys=4");
     EXPECT_EQ(QuarvelUrl::forLog("GET /?code=3 HTTP/1.1\r\n"), "GET /?code=*** HTTP/1.1\r\n");
     EXPECT_EQ(QuarvelUrl::forLog("h/sig=1?sigma=2"), "h/sig=1?sigma=2");
