@@ -226,6 +226,7 @@ test('reads answers in every framing', async (t) => {
     [plain('<a>\xE9</a>', 'Content-Type: application/xml; charset=iso-8859-1\r\n'), '<a>é</a>'],
     [plain('<?xml version="1.0" encoding="iso-8859-1"?><a>\xE9</a>', 'Content-Type: text/xml\r\n'), /<a>é<\/a>/],
     [plain('<?xml version="1.0" encoding="iso-8859-1"?><a>\xE9</a>', 'Content-Type: application/soap+xml\r\n'), /<a>é<\/a>/],
+    [plain('<?xml version="1.0" encoding="iso-8859-1"?><a>\xC3\xA9</a>', 'Content-Type: application/soap+xml; charset=utf-8\r\n'), /<a>é<\/a>/],
     [plain('\x89PNG', 'Content-Type: image/png\r\n'), null, /Non-text response cannot be returned as a string\./],
     ['HTTP/1.1 204\r\n\r\n', ''],
     ['HTTP/1.1 200 OK\r\n\r\n', '', /No Content-Length header AND not a chunked response\.  Assuming no response body\./],

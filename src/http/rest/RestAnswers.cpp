@@ -356,7 +356,9 @@ bool RestExchange::bodyToText(const DataBuffer& body, XString& out, LogBase& log
         return fail(log, "Non-text response cannot be returned as a string.");
     }
     m_answer.read([&](auto& answer) { return answer.header.getCharset(charset); });
-    const bool isXml = type.contains("text/xml") || type.contains("application/xml") || type.contains("+xml");
+    // What SOAP and its like name in the header counts (RFC 7303, 3.2).
+    const bool isXml =
+        type.contains("text/xml") || type.contains("application/xml") || (type.contains("+xml") && charset.isEmpty());
     DataBuffer xml;
     if (isXml && xml.appendStr(body.text())) xml.convertXmlToUtf8(log);
     const auto text = isXml ? xml.text() : body.text();
