@@ -49,6 +49,8 @@ TEST_F(Cookies, GoBackWhereTheyBelong) {
     EXPECT_EQ(sent("20.0.0.1"), "");
     answer("::1", {"six=1"});
     EXPECT_EQ(sent("::1"), "six=1");
+    answer("www.h.test", {"a=1", "a=2; Domain=h.test; Path=/"});
+    EXPECT_EQ(sent("www.h.test"), "a=1");
     memory->clear();
     EXPECT_EQ(sent("shop.test", "/x", true), "");
 }

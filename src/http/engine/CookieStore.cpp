@@ -70,12 +70,19 @@ bool splitKey(std::string_view key, std::string_view& domain, std::string_view& 
 }
 
 // Servers write the path "/" of one cookie now and leave it out then, and likewise the dot before its domain.
-bool isSameCookie(std::string_view key, const _qvCookie& cookie) {
+bool removeSpellings(ClsXml& xml, const _qvCookie& cookie, const StringBuffer& kept) {
     const auto without = [](char c, std::string_view text) { return text.starts_with(c) ? text.substr(1) : text; };
-    std::string_view domain, path;
-    return splitKey(key, domain, path) && key.substr(key.rfind(',') + 1) == cookie.name.view() &&
-           without('.', domain) == without('.', cookie.domain.view()) &&
-           without('/', path) == without('/', cookie.path.view());
+    bool removed = false;
+    for (const char* dot : {"", "."})
+        for (const char* slash : {",", ",/"}) {
+            StringBuffer key(dot);
+            key.append3(without('.', cookie.domain.view()), slash, without('/', cookie.path.view()));
+            key.append2(",", cookie.name);
+            const auto element = key.equals(kept) ? nullptr : xml.getChildWithAttrUtf8("cookie", "key", key);
+            if (element) element->RemoveFromTree();
+            removed |= bool(element);
+        }
+    return removed;
 }
 
 void setAttribute(ClsXml& element, const char* name, TextView value) {
@@ -107,16 +114,10 @@ bool putCookie(ClsXml& xml, const _qvCookie& cookie, LogBase& log) {
         log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
         log.LogDataSb("expiration", cookie.expire);
     }
-    StringBuffer key, stored;
+    StringBuffer key;
     key.append3(cookie.domain, ",", cookie.path);
     key.append2(",", cookie.name);
-    bool removed = false;
-    for (int i = xml.get_NumChildren() - 1; i >= 0; --i) {
-        xml.getChildUtf8(i)->getAttrValueUtf8("key", stored);
-        if (!isSameCookie(stored.view(), cookie) || (!expired && stored.equals(key))) continue;
-        xml.RemoveChildByIndex(i);
-        removed = true;
-    }
+    const bool removed = removeSpellings(xml, cookie, expired ? StringBuffer() : key);
     if (expired) return removed;
     auto element = xml.getChildWithAttrUtf8("cookie", "key", key);
     if (!element) {
@@ -281,9 +282,9 @@ std::optional<_qvCookieJar> CookieMgr::loadCookieJar(TextView cookieDir, MemoryC
         jar.cookies.push_back(std::move(cookie));
     }
     if (jar.cookies.empty()) return {};
-    // Of two with one name, that of the folder itself counts (RFC 6265, 5.4).
-    std::stable_sort(jar.cookies.begin(), jar.cookies.end(),
-                     [](auto& a, auto& b) { return a.path.getSize() > b.path.getSize(); });
+    // Of two with one name, that of the folder itself counts (RFC 6265, 5.4). No path is as good as "/".
+    const auto depth = [](auto& cookie) { return std::max<size_t>(cookie.path.getSize(), 1); };
+    std::stable_sort(jar.cookies.begin(), jar.cookies.end(), [&](auto& a, auto& b) { return depth(a) > depth(b); });
     return jar;
 }
 
