@@ -93,19 +93,20 @@ test('S3 requests say what they sign, follow a moved bucket once, and learn the 
   s3.S3_DownloadBytes('Photos.Archive', 'a b');
   s3.S3_ListBucketObjects('photos?list-type=2');
   s3.AwsSubResources = '';
-  Object.assign(s3, { AwsEndpoint: '10.0.0.1:9000' }).S3_DownloadBytes('photos', 'a b');
+  for (s3.AwsEndpoint of ['10.0.0.1:9000', '[fd00::1]:9000']) s3.S3_DownloadBytes('photos', 'a b');
   s3.AwsEndpoint = 's3.test';
   assert.ok(s3.S3_UploadBytes(Buffer.from('x'), 'x/y', 'photos', 'moved'), s3.LastErrorText);
   assert.ok(s3.FollowRedirects);
-  const heard = await said(5);
+  const heard = await said(6);
   assert.deepEqual(heard.map((one) => `${one.verb} ${one.url} ${one.headers.host}`), [
     'GET http://photos.archive.s3.test/a%20b?acl photos.archive.s3.test',
     'GET http://photos.s3.test/?list-type=2 photos.s3.test',
     'GET http://10.0.0.1:9000/photos/a%20b 10.0.0.1:9000',
+    'GET http://[fd00::1]:9000/photos/a%20b [fd00::1]:9000',
     'PUT http://photos.s3.test/moved photos.s3.test',
     'PUT http://there.s3.test/new photos.s3.test',
   ]);
-  assert.equal(heard[4].headers.authorization, heard[3].headers.authorization);
+  assert.equal(heard[5].headers.authorization, heard[4].headers.authorization);
 
   // No certificate names a bucket with dots in front of the host.
   Object.assign(s3, { S3Ssl: true }).S3_FileExists('my.bucket', 'x');
@@ -115,7 +116,7 @@ test('S3 requests say what they sign, follow a moved bucket once, and learn the 
   assert.equal(s3.S3_DeleteObject('photos', 'late'), false);
   assert.match(s3.LastErrorText, /amzClockSkew: 30/);
   s3.S3_DownloadBytes('photos', 'next');
-  const sent = (await said(7))[6].headers['x-amz-date'].replace(/(....)(..)(..T..)(..)/, '$1-$2-$3:$4:');
+  const sent = (await said(8))[7].headers['x-amz-date'].replace(/(....)(..)(..T..)(..)/, '$1-$2-$3:$4:');
   const behind = (Date.now() - Date.parse(sent)) / 1000;
   assert.ok(behind >= 30 && behind < 45, `${behind} seconds`);
 });

@@ -40,9 +40,10 @@ void S3Request::setObject(TextView name) {
     object.replaceAllOccurrences("#", "%23");  // it would end the URL
 }
 
-// A certificate for all buckets covers one label, and an address has no names below it.
+// A certificate for all buckets covers one label, and an address has no names below it, as "localhost" on most systems.
 bool S3Account::namesInPath(TextView bucket, bool isChecked) const {
-    const bool isAddress = isDottedIpv4(endpoint.view().substr(0, endpoint.view().find(':')));
+    const auto host = endpoint.view().substr(0, endpoint.view().find(':'));
+    const bool isAddress = isDottedIpv4(host) || host.starts_with('[') || host == "localhost";
     return !bucket.empty() && (isAddress || (isChecked && bucket.view().find('.') != std::string_view::npos));
 }
 
