@@ -75,13 +75,13 @@ TEST(FtpListing, EachKindOfServerIsRead) {
          "total 24\r\n"
          "drwxr-xr-x   2 zoe  staff     4096 Mar  5 14:29 .\r\n"
          "-rw-r--r--   1 zoe  staff     1234 Mar  5 14:29 report final.txt\r\n"
-         "-rw-r--r--   1 zoe  staff        1 Mar  5 14:29  blanks \r\n"
+         "-rw-r--r--   1 zoe  staff        1 Jun 21 01:00  blanks \r\n"
          "lrwxrwxrwx   1 zoe  staff        7 Jan 10  2020 bin -> usr/bin\r\n"
          "-rw-r--r--   1 zoe        99 Dez 31 23:59 no group\r\n"
          "d---------   folder      0 Okt  1  2019 Old Mac\r\n",
          "d|.|zoe|staff|drwxr-xr-x|4096|2024-03-05 14:29:00\n"
          "f|report final.txt|zoe|staff|-rw-r--r--|1234|2024-03-05 14:29:00\n"
-         "f| blanks |zoe|staff|-rw-r--r--|1|2024-03-05 14:29:00\n"
+         "f| blanks |zoe|staff|-rw-r--r--|1|2024-06-21 01:00:00\n"
          "l|bin|zoe|staff||7|2020-01-10 00:00:00\n"
          "f|no group|zoe||-rw-r--r--|99|2023-12-31 23:59:00\n"
          "d|Old Mac|||d---------|0|2019-10-01 00:00:00\n"},

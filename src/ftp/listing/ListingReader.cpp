@@ -43,8 +43,11 @@ ListingTime ListingReader::recentTime(std::string_view month, std::string_view d
         time.year = int(numberOf(yearOrTime));
         return time;
     }
-    const bool isToCome = time.month > now.month || (time.month == now.month && time.day > now.day);
-    time.year = now.year - isToCome;
+    // Where the server's clock is ahead of ours, it may be tomorrow there.
+    QuarvelSysTime last = now;
+    last.addDays(1);
+    const bool isToCome = time.month > last.month || (time.month == last.month && time.day > last.day);
+    time.year = last.year - isToCome;
     if (!scan(yearOrTime, "%d:%d", time.hour, time.minute)) time.setTimeOfDay();
     return time;
 }
