@@ -400,8 +400,12 @@ TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
         EXPECT_EQ(heard.substr(heard.find("PASV\nSTOR")), "PASV\n" + std::string(each.commands) + "CWD /\n");
         if (!isWhole) EXPECT_EQ(lastReply(), reply);  // and not that to CWD
     }
-    // Nobody knows what would be sent where the server leaves while a file is compared.
-    server.answers["LIST"] = {"150 Go", "-rw-r--r-- 1 zoe staff 3 Jan  1  2090 a\r\n", "226 Done"};
+    // Nobody knows what would be sent where the server leaves while a file is compared. It is, also where the server's
+    // clock is behind.
+    const time_t past = time(nullptr) - 7200;
+    char listed[80];
+    std::strftime(listed, sizeof listed, "-rw-r--r-- 1 zoe staff 3 %b %e %H:%M a\r\n", std::localtime(&past));
+    server.answers["LIST"] = {"150 Go", listed, "226 Done"};
     server.answers["SIZE"] = {"213 3"};
     server.answers["RETR"] = {.first = "421 Bye", .closes = true};
     XString preview;

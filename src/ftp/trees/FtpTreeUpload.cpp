@@ -210,7 +210,10 @@ private:
         const bool isDated = target.lastModified != 0;  // else nobody knows, so ours is not newer
         SyncRule rule = m_rule;
         if (!isDated || source.lastModified < m_walk.oldest) rule.newer = false;
-        return rule.takes(source, &target) || (isDated && isCut(name, target, local, source));
+        if (rule.takes(source, &target)) return true;
+        // By a clock that is behind ours, what has just broken off looks older than its source.
+        if (remote->lastModified.m_fromUnknownTimezone) target.lastModified += 24 * 60 * 60;
+        return isDated && isCut(name, target, local, source);
     }
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
                const SyncRule::File& here) {
