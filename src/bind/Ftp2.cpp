@@ -348,13 +348,14 @@ static constexpr Member own[] = {
     // As SyncLocalTree, without the folders below.
     method<&ClsFtp2::SyncLocalDir>("SyncLocalDir", withAsync),
     // Brings what is below the current remote folder into a local one. Mode 0 gets all, 1 what is missing here, 2
-    // missing and newer files, 3 newer ones that are here, 5 missing ones and those of another size, 6 all of these.
+    // missing and newer files, 3 newer ones that are here, 5 missing ones and those of another size, 6 all of these. A
+    // server without MLSD names no time zone: which file is newer is right only where its clock shows the same as ours.
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
     // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote. A file that breaks off
     // stays there in part, and the next call sends it again, where the server knows REST: any that is empty there, or
-    // that is the beginning of the local one and ends within a line.
+    // that is the beginning of the local one and ends within a line. For clocks see SyncLocalTree.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly makes missing folders there, but sends no
     // file: SyncPreview lists those that would go.
