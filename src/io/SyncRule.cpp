@@ -4,6 +4,7 @@
 
 #include "io/Output.h"
 #include "io/RandomAccessFile.h"
+#include "platform/Clock.h"
 
 namespace quarvel {
 
@@ -44,7 +45,11 @@ bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule:
     constexpr int64_t block = 256;
     if (target.size % block && expected.lastByte() == '\n') return false;
     // Nothing may stand behind the end. A database that shrinks may keep that, but not its beginning.
-    return isSame(end, count + 1) && (end == 0 || (read(0) && isSame(0, count)));
+    if (!isSame(end, count + 1) || (end > 0 && !(read(0) && isSame(0, count)))) return false;
+    // Who still sends it must be left alone: where two do, and one breaks off, there may be a gap that nobody finds.
+    if (count) platform::sleepMs(2000);
+    Part more{1};
+    return readTarget(target.size, 1, more) && more.data.isEmpty();
 }
 
 }  // namespace quarvel

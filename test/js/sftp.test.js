@@ -2,6 +2,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { spawn } = require('node:child_process');
 const { randomBytes } = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
@@ -335,6 +336,9 @@ test('SFtp makes one tree follow another', async (t) => {
     assert.deepEqual(up(mode), sent);
     assert.ok(fs.readFileSync(`${home}/big`).equals(sent.length ? whole : Buffer.from(content)));
   }
+  fs.writeFileSync(`${home}/big`, whole.subarray(0, 9));
+  spawn('sh', ['-c', `sleep 0.5; printf more >> ${home}/big`], { env: { ...process.env, LD_PRELOAD: '' } });  // who still sends it
+  assert.deepEqual(up(2), []);
 });
 
 test('SFtp finds its way to odd servers', async (t) => {
