@@ -10,7 +10,6 @@
 #include "pdf/PdfJson.h"
 #include "pdf/PdfScan.h"
 #include "pdf/PdfText.h"
-#include "pki/cms/AlgorithmIdentifier.h"
 #include "pki/cms/Cades.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/Timestamps.h"
@@ -276,10 +275,8 @@ bool PdfSignatures::verifyPdfSignature(_qvPdfIndirectObj& signature, SystemCerts
     Pkcs7 message;
     if (!message.loadPkcs7Der(contents, Pkcs7::signedDataType, &store, log))
         return fail(log, "Failed to create PKCS7 from /Contents DER.");
-    // Anybody gets a time stamp for any document: its authority has not signed that.
-    const bool isStamp = message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo);
     const bool mustBeStamp = subFilter.equals("/ETSI.RFC3161");
-    if (isStamp && !mustBeStamp) return fail(log, "A time stamp is no signature of a document.");
+    if (message.isTimestamp() && !mustBeStamp) return fail(log, "A time stamp is no signature of a document.");
     bool valid = false;
     if (subFilter.equals("/adbe.pkcs7.sha1")) {
         // An older form: the message carries the digest of the document, and that is what is signed.

@@ -119,14 +119,12 @@ private:
         return isGood ? opened : failed;
     }
 
-    // Anybody gets a time stamp for any text, and one with any text in its number: its authority has signed neither.
-    static bool isTimestamp(const Pkcs7_SignedData& data) { return data.contentTypeOid.equals(CmsOid::tstInfo); }
     static constexpr const char* timestampIsNone = "A time stamp is no signature of a message.";
 
     // What is signed has CR LF at its line ends (RFC 8551, 3.1.1). It may have lost them on its way, and some programs
     // sign what has others.
     bool isSignatureOf(Pkcs7& message, std::string_view content) {
-        if (isTimestamp(*message.signedData())) return fail(m_log, timestampIsNone);
+        if (message.isTimestamp()) return fail(m_log, timestampIsNone);
         const size_t numRecorded = m_log.countLastJsonData("");
         auto verify = [&](std::string_view text) {
             m_log.shortenLastJsonData(numRecorded);
@@ -164,7 +162,7 @@ private:
         ++m_info.numSignedLayers;
         m_info.unwrapAttempted = true;
         if (!data.hasContent) return signatureFails("The signature has no content.");
-        if (isTimestamp(data)) return signatureFails(timestampIsNone);
+        if (message.isTimestamp()) return signatureFails(timestampIsNone);
         DataBuffer content;
         bool isGood = message.verifyOpaqueSignature(content, cades(), nullptr, m_log) &&
                       isByExpectedSigner(message, m_info.expectedSigners, m_log);

@@ -6,9 +6,9 @@
 
 namespace quarvel {
 
-bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, LogBase& log,
-                        bool orIssuedByThem) {
+bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expected, LogBase& log) {
     if (expected.empty()) return true;
+    const bool isStamp = message.isTimestamp();
     auto isExpected = [&](const Certificate& certificate) {
         return std::any_of(expected.begin(), expected.end(), [&](const Ref<Certificate>& one) {
             return one && std::ranges::equal(one->x509()->der(), certificate.x509()->der());
@@ -18,13 +18,13 @@ bool isByExpectedSigner(const Pkcs7& message, const CertificateIndex::List& expe
         ExtPtrArrayRc<Certificate> chain;
         bool reachesRoot;
         message.store()->buildCertChain(message.getSignerCert(i), true, chain, reachesRoot, log);
-        const int count = orIssuedByThem ? chain.getSize() : std::min(chain.getSize(), 1);
+        const int count = isStamp ? std::min(chain.getSize(), 1) : chain.getSize();
         for (int link = 0; link < count; ++link)
             if (isExpected(*chain.elementAt(link))) return true;
     }
-    return fail(log, orIssuedByThem
-                         ? "No signer has a certificate that was given to SetVerifyCert, or one that was issued by it."
-                         : "No signer has the very certificate that was given to SetVerifyCert.");
+    return fail(log,
+                isStamp ? "No signer has the very certificate that was given to SetVerifyCert."
+                        : "No signer has a certificate that was given to SetVerifyCert, or one that was issued by it.");
 }
 
 }  // namespace quarvel

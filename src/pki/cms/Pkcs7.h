@@ -122,6 +122,9 @@ public:
     // The same without a copy; also of signed data.
     void takeContent(DataBuffer& out);
 
+    // Anybody gets a time stamp for any data, and one that has any in its number: its authority has signed neither.
+    bool isTimestamp() const { return m_signed && m_signed->contentTypeOid.equals(CmsOid::tstInfo); }
+
     // None for other types
     const Pkcs7_SignedData* signedData() const { return m_signed.get(); }
     const Pkcs7_EnvelopedData* envelopedData() const { return m_enveloped.get(); }

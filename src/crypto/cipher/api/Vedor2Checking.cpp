@@ -8,7 +8,6 @@
 #include "io/FileSys.h"
 #include "pki/api/Cert.h"
 #include "pki/api/CertChain.h"
-#include "pki/cms/AlgorithmIdentifier.h"
 #include "pki/cms/ExpectedSigners.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/SignedAttributeList.h"
@@ -24,12 +23,6 @@ void decodeBase64(StringBuffer& text, DataBuffer& out, LogBase& log) {
     out.clear();
     _clsEncode::decodeById(_clsEncode().getEncodingId(), text, out, false, log);
     log.LogDataInt64("NumBytesAfterBase64Decoding", int64_t(out.getSize()));
-}
-
-// Anybody gets a time stamp for any data, and one that has any in its number: its authority has not signed them. Who
-// names the authority means it, but not who names one above it.
-bool isTimestamp(const Pkcs7& message) {
-    return message.signedData() && message.signedData()->contentTypeOid.equals(CmsOid::tstInfo);
 }
 
 constexpr const char* pemBegin = "-----BEGIN PKCS7-----";
@@ -59,7 +52,7 @@ bool ClsVedor2::verifyOpaqueSignature(const DataBuffer& given, DataBuffer& out, 
     const _clsCades cades = isForSystem(log) ? _clsCades() : setting(&Settings::cades);
     const bool good = message.verifyOpaqueSignature(out, cades, {}, log);
     if (!isForSystem(log)) m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, log, !isTimestamp(message));
+    const bool accepted = good && isByExpectedSigner(message, m_verifyCerts, log);
     if (!accepted && !log.hasOption("CMS_ALWAYS_EXTRACT")) out.clear();
     return accepted;
 }
@@ -71,7 +64,7 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
     Ref<SystemCerts> store = getSystemCerts();
     if (!message.loadPkcs7Der(signature, Pkcs7::signedDataType, store.get(), log))
         return fail(log, "Failed to create PKCS7 from DER.");
-    if (isTimestamp(message) && m_verifyCerts.empty())
+    if (message.isTimestamp() && m_verifyCerts.empty())
         return fail(log,
                     "A time stamp is no signature. To check one, give its authority's certificate to SetVerifyCert.");
     const _clsCades cades = isForSystem(log) ? _clsCades() : setting(&Settings::cades);
@@ -85,7 +78,7 @@ bool ClsVedor2::verifyDetachedSignature2(const Content& content, const DataBuffe
         good = message.verifyDetachedSignature(source, cades, {}, log);
     }
     if (!isForSystem(log)) m_lastSigners.change([&](auto& signers) { signers.setLastSigningCertInfo(message, log); });
-    return good && isByExpectedSigner(message, m_verifyCerts, log, !isTimestamp(message));
+    return good && isByExpectedSigner(message, m_verifyCerts, log);
 }
 
 // Detached signatures
