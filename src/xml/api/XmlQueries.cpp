@@ -228,7 +228,7 @@ int64_t ClsXml::getChildIntValueUtf8(TextView tagPath) {
 }
 int64_t ClsXml::GetChildIntValue(const XString& tagPath) {
     MethodFrame frame(*this, "GetChildIntValue", MethodFrame::brief);
-    return atPath(tagPath, [](TreeNode& node) { return node.getContentInt(); });
+    return getChildIntValueUtf8(tagPath);
 }
 bool ClsXml::getChildBoolUtf8(TextView tagPath, bool& out) {
     out = false;
