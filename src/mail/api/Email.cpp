@@ -36,9 +36,8 @@ void ClsEmail::put_UncommonOptions(const XString& options) {
 
 void ClsEmail::Clear() {
     MethodFrame frame(*this, "Clear");
-    getEmail2();
+    forgetFindings();
     m_mail = newMail();
-    m_isAppendedTo = false;
 }
 
 Ref<ClsEmail> ClsEmail::Clone() {

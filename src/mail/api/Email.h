@@ -46,8 +46,7 @@ public:
 
     // There always is a mail. Whoever uses it holds the object's lock as long: CritSecExitor lock(email);
     Email2& getEmail2() {
-        m_isMeasured = m_isAppendedTo = false;
-        m_carried.reset();
+        forgetFindings();
         return *m_mail;
     }
     bool getHeaderField(TextView name, StringBuffer& out);  // replaces; encoded words stay
@@ -437,9 +436,13 @@ private:
     Guarded<Settings> m_settings;
     Guarded<Ref<ClsEmail>> m_ofTask;  // none but on the threads of tasks
 
-    // Under the object's lock, which each method has. Whoever changes the mail takes it by getEmail2(), so that its new
-    // size is told; who only reads may take it from here.
+    // Under the object's lock, which each method has. Whoever changes the mail takes it by getEmail2(), which forgets
+    // what was found out about it; who only reads may take it from here.
     Email2::Mail m_mail;  // never none
+    void forgetFindings() {
+        m_isMeasured = m_isAppendedTo = false;
+        m_carried.reset();
+    }
     mutable bool m_isMeasured = false;
     mutable size_t m_heapSize = 0;
     bool m_isAppendedTo = false;  // since the last other change
@@ -449,7 +452,7 @@ private:
         std::vector<MimeMessage2*> attachments, messages, alternatives;
     };
     const Carried& carried();
-    std::optional<Carried> m_carried;  // none: not looked for since the last change
+    std::optional<Carried> m_carried;
 };
 
 }  // namespace quarvel

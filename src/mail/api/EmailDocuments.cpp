@@ -42,7 +42,7 @@ bool ClsEmail::takeMail(Email2::Mail mail, LogBase& log) {
     // Who wants to send no mail in the clear wants it of this one, too.
     mail->common.sendSigned |= m_mail->common.sendSigned;
     mail->common.sendEncrypted |= m_mail->common.sendEncrypted;
-    getEmail2();
+    forgetFindings();
     m_mail = std::move(mail);
     return true;
 }
