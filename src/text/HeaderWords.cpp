@@ -185,24 +185,19 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
     DataBuffer pending;
     auto flush = [&] {
         if (pending.isEmpty()) return;
+        DataBuffer utf8;
+        EncodingConvert convert;
         if (equalIgnoringCase(charset, "utf-8")) {
-            result.append(pending.text());
+            utf8.takeDb(pending);
         } else if (!isKnownCharset(charset)) {
-            DataBuffer utf8;
-            EncodingConvert().convertFromAnsi(codepage::utf8, pending.getData(), pending.getSize(), utf8, log);
-            result.append(utf8.text());
-        } else {
-            DataBuffer utf8;
-            EncodingConvert convert;
-            bool converted = convert.convertFromCharsetName(charset, codepage::utf8, pending.getData(),
-                                                            pending.getSize(), utf8, log);
-            // Without a converter for the charset the bytes stay, as for an unknown one.
-            result.append(!converted && utf8.isEmpty() ? pending.text() : utf8.text());
-            if (!converted) {
-                log.LogError("Errors in decoding from the specified charset.");
-                log.LogData("charset", charset);
-            }
+            convert.convertFromAnsi(codepage::utf8, pending.getData(), pending.getSize(), utf8, log);
+        } else if (!convert.convertFromCharsetName(charset, codepage::utf8, pending.getData(), pending.getSize(), utf8,
+                                                   log)) {
+            if (utf8.isEmpty()) utf8.takeDb(pending);  // there is no converter for it
+            log.LogError("Errors in decoding from the specified charset.");
+            log.LogData("charset", charset);
         }
+        result.append(utf8.text());
         pending.clear();
     };
     readWords(
