@@ -214,8 +214,8 @@ bool listTar(_qvDataSource& source, TextView charset, StringBuffer& out, const _
             !walk.readText(header.size, text))
             log.LogError("Failed to read long filename after TAR header.");
         header.appendXmlEntry(out, charset, text.text().substr(0, text.text().find('\0')));
-        bool same;
-        std::ignore = merged.parseHeader(walk.raw(), same, quiet) && merged.wantsText() && merged.takeText(text, quiet);
+        std::ignore =
+            merged.parseHeader(walk.raw(), isEnd, quiet) && merged.wantsText() && merged.takeText(text, quiet);
         if (!(isGood = walk.setDataSize(merged.entry().dataSize()))) break;
     }
     TarUnpacker::endListing(out);

@@ -163,7 +163,7 @@ bool _qvCrypt::chunk(bool encrypting, _qvCryptContext& context, _qvSymSettings& 
             in = saved.bytes();
         }
         if (in.empty() && !encrypting && log.isVerbose()) log.LogInfo("Zero input bytes for final chunk.");
-        // Messages in chunks used to end in their tag. It is not text: the tag that is expected, or, where none
+        // There are messages in chunks that end in their tag. It is not text: the tag that is expected, or, where none
         // is given, the one to check.
         const bool tagGiven = !settings.authTag.isEmpty();
         if (mayEndInTag && in.size() >= tagSize) {

@@ -54,7 +54,7 @@ public:
     // 32 bytes: the MD5 of the password, then that of its base64 text.
     void setKeyFromPassword(TextView password);
     bool isGcmOrAead() const { return cipherMode == CipherMode::gcm || cipherMode == CipherMode::aead; }
-    // An empty message has a tag, too. Where none is expected, it is from the time when empty files got none.
+    // An empty message has a tag, too. But there are empty files without one, for which none is expected.
     bool hasTag(bool encrypting) const { return isGcmOrAead() && (encrypting || !authTag.isEmpty()); }
 
     // The key as a cipher takes it: this many bytes, cut or filled up with zeros.

@@ -447,7 +447,7 @@ void ClsVedor2::SetSecretKeyViaPassword(const XBurnAfterUsing& password) {
     });
     if (isSet) {
         put_SecretKey(key);
-        // It used to encrypt without the characters that the charset lacks.
+        // What others have encrypted without the characters that the charset lacks can still be read.
         set(&Settings::isKeyForReading, !fits);
     }
     put_LastMethodSuccess(frame.finish(isSet && fits));

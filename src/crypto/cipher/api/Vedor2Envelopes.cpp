@@ -57,7 +57,8 @@ bool ClsVedor2::cryptPbes(bool encrypting, bool pbes2, const DataBuffer& in, Dat
     };
     const TextView password = bytes.text(), start = upToZero(password);
     if (encrypting || start.size() == password.size()) return crypt(password, out);
-    // Passwords used to end at their first zero, in UTF-16 behind the first letter. The right one removes the padding.
+    // There are data whose password ends at its first zero, in UTF-16 behind the first letter. The right one removes
+    // the padding.
     SecretBytes opened, old;
     const bool isOpen = crypt(password, opened), isOldOpen = crypt(start, old);
     out.takeDb(isOldOpen && (!isOpen || old.getSize() < opened.getSize()) ? old : opened);
