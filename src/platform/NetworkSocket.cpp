@@ -62,14 +62,18 @@ bool succeeded(ptrdiff_t result) {
     return result >= 0;
 }
 
+ptrdiff_t noted(ptrdiff_t result) {
+    succeeded(result);
+    return result;
+}
+
 // Repeats a call that a signal broke off.
 template <class Call>
 ptrdiff_t repeated(Call call) {
     ptrdiff_t result;
     do result = call();
     while (result < 0 && errno == EINTR);
-    succeeded(result);
-    return result;
+    return noted(result);
 }
 
 struct SystemAddress {
@@ -189,16 +193,10 @@ void Socket::allowWaitsInside() {
 }
 
 // A signal ends these waits: repeated, they would never end while a profiler sends one each millisecond.
-ptrdiff_t Socket::receiveWaiting(void* out, size_t size) {
-    const ptrdiff_t result = ::recv(m_number, out, size, 0);
-    succeeded(result);
-    return result;
-}
+ptrdiff_t Socket::receiveWaiting(void* out, size_t size) { return noted(::recv(m_number, out, size, 0)); }
 
 ptrdiff_t Socket::sendWaiting(const void* bytes, size_t size) {
-    const ptrdiff_t result = ::send(m_number, bytes, size, MSG_NOSIGNAL);
-    succeeded(result);
-    return result;
+    return noted(::send(m_number, bytes, size, MSG_NOSIGNAL));
 }
 
 bool Socket::sendTo(const NetworkAddress& address, const void* bytes, size_t size) {
