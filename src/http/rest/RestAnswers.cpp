@@ -359,14 +359,14 @@ bool RestExchange::bodyToText(const DataBuffer& body, XString& out, LogBase& log
     // What SOAP and its like name in the header counts (RFC 7303, 3.2).
     const bool isXml =
         type.contains("text/xml") || type.contains("application/xml") || (type.contains("+xml") && charset.isEmpty());
-    DataBuffer xml;
-    if (isXml && xml.appendStr(body.text())) xml.convertXmlToUtf8(log);
-    const auto text = isXml ? xml.text() : body.text();
+    DataBuffer utf8;
+    utf8.borrowData(body.bytes());
+    if (isXml) utf8.convertXmlToUtf8(log);
     // XML and JSON know their charset better than the header, which counts where they are wrong.
-    if ((isXml || type.contains("json")) && isValidUtf8Text(text)) charset.clear();
+    if ((isXml || type.contains("json")) && isValidUtf8Text(utf8.text())) charset.clear();
     if (charset.isEmpty()) {
         if (log.isVerbose()) log.LogInfo("Assuming a utf-8 response..");
-        return out.appendUtf8(text);
+        return out.appendUtf8(utf8.text());
     }
     if (log.isVerbose()) log.LogDataSb("contentType_charset", charset);
     return out.appendFromCharsetDb(body, charset, &log);
