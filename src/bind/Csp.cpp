@@ -1,6 +1,6 @@
 #include "tokens/api/Csp.h"
 
-#include "bind/base.h"
+#include "bind/binding.h"
 
 namespace quarvel {
 

@@ -1,6 +1,6 @@
 #include "api/Task.h"
 
-#include "bind/base.h"
+#include "bind/binding.h"
 
 namespace quarvel {
 

@@ -1,5 +1,5 @@
 #include "api/Task.h"
-#include "bind/base.h"
+#include "bind/binding.h"
 
 namespace quarvel {
 

@@ -1,6 +1,6 @@
 #include "xml/xmp/api/Xmp.h"
 
-#include "bind/base.h"
+#include "bind/binding.h"
 
 namespace quarvel {
 

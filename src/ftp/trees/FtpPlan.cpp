@@ -1,7 +1,6 @@
 #include <unordered_set>
 
 #include "core/AccountingPause.h"
-
 #include "core/TextHash.h"
 #include "ftp/trees/FtpTreeUpload.h"
 #include "io/FileSys.h"
