@@ -17,8 +17,16 @@ constexpr auto npos = std::string_view::npos;
 
 std::atomic<bool> noFormatFlowed{false};
 
-std::string_view upTo(std::string_view text, std::string_view set, size_t from) {
-    return text.substr(from, std::min(text.find_first_of(set, from), text.size()) - from);
+constexpr std::string_view blanks = " \t";
+
+std::string_view upTo(std::string_view text, std::string_view set) {
+    return text.substr(0, std::min(text.find_first_of(set), text.size()));
+}
+
+std::string withoutBlanks(std::string_view text) {
+    std::string rest(text);
+    std::erase_if(rest, [](char c) { return blanks.find(c) != npos; });
+    return rest;
 }
 
 void appendParameter(TextView name, const StringBuffer& value, bool quoted, StringBuffer& out) {
@@ -46,17 +54,11 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
     if (value.isNone()) return;
     ParamString protectedText;
     protectedText.setString(value, true);
-    std::string_view all = protectedText.view(), type = upTo(all, "; \t\r", 0);
-    m_mediaType.append(upTo(protectedText.original(type), "; \t", 0));
+    std::string_view rest = protectedText.view(), type = upTo(rest, "; \t\r");
+    rest.remove_prefix(type.size());
+    m_mediaType.append(upTo(protectedText.original(type), "; \t"));
     m_mediaType.toLowerCase();
 
-    std::string rest;
-    std::vector<size_t> places;  // of what is no blank
-    for (size_t i = std::min(all.find_first_not_of("; \t\r\n", type.size()), all.size()); i < all.size(); ++i) {
-        if (all[i] == ' ' || all[i] == '\t') continue;
-        rest += all[i];
-        places.push_back(i);
-    }
     const struct {
         std::string_view name;
         StringBuffer& text;
@@ -66,14 +68,15 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
                       {"report-type", m_reportType},
                       {"type", m_typeParam}};
     ParamPieces pieces, boundary;
-    for (size_t at = 0; at < rest.size();) {
-        size_t equals = rest.find('=', at);
-        if (equals == npos) break;
-        std::string_view name = std::string_view(rest).substr(at, equals - at), marked = upTo(rest, ";", equals + 1);
-        at = std::min(rest.find_first_not_of(';', equals + 1 + marked.size()), rest.size());
-        // A word without a value before it, and what is left of a folded line.
-        name.remove_prefix(std::min(name.find_last_of(";\r\n") + 1, name.size()));
-        const std::string text = protectedText.original(marked);
+    while (!rest.empty()) {
+        const std::string_view parameter = upTo(rest, ";");
+        rest.remove_prefix(std::min(parameter.size() + 1, rest.size()));
+        const size_t equals = parameter.find('=');
+        if (equals == npos) continue;
+        std::string_view written = parameter.substr(equals + 1);
+        std::string name = withoutBlanks(parameter.substr(0, equals));
+        name.erase(0, name.find_last_of("\r\n") + 1);  // what is left of a folded line
+        const std::string text = protectedText.original(withoutBlanks(written));
 
         auto known = std::find_if(std::begin(lowerCased), std::end(lowerCased),
                                   [&](auto& entry) { return equalIgnoringCase(entry.name, name); });
@@ -83,9 +86,9 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             known->text.trim();
         } else if (equalIgnoringCase(name, "boundary")) {
             // Some mail programs write blanks into it, and no quotes around it.
-            if (!m_boundary.isEmpty() || marked.empty()) continue;
-            const size_t first = places[equals + 1], last = places[equals + marked.size()];
-            m_boundary.setString(protectedText.original(all.substr(first, last + 1 - first)));
+            written.remove_prefix(std::min(written.find_first_not_of(blanks), written.size()));
+            if (m_boundary.isEmpty())
+                m_boundary.setString(protectedText.original(written.substr(0, written.find_last_not_of(blanks) + 1)));
         } else if (equalIgnoringCase(name, "name")) {
             m_name.setString(text);
             m_name.trim();
