@@ -16,7 +16,7 @@ namespace quarvel {
 // A client for web servers: QuickGetStr and QuickGetObj fetch, PostJson and SynchronousRequest send, Download writes
 // into a file. Methods that give an HttpResponse give it for every status; the others fail from 400 up. Header fields,
 // cookies and logins stay for all requests of the object. A "+" in the query of your URL goes out as "%2B", so that
-// "+49 30" arrives as such: blanks are "%20", also where URLSearchParams makes the query (replaceAll('+', '%20')).
+// "+49 30" arrives as such. Write blanks as "%20": of what URLSearchParams makes, take replaceAll('+', '%20').
 static constexpr Member own[] = {
     bandwidthThrottleDown,
     bandwidthThrottleUp,
