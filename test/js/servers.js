@@ -140,6 +140,7 @@ async function startSshd(t, lines = []) {
 
 // ProFTPD, with more lines of its configuration, which may name files in its folder. `user` logs in by `password` and has
 // the directory `home`. `SFTPEngine on` makes it an SSH server; its key is there.
+// It reaches all that you may, as root the whole machine: look where it is before you delete a tree.
 async function startProftpd(t, lines = () => []) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'proftpd-')), home = path.join(folder, 'home');
   t.after(() => removeFolder(folder));
