@@ -126,7 +126,8 @@ TEST_F(QuarvelSocketTest, EveryWaitEndsInTime) {
     std::thread profiler([waiting = pthread_self()] {
         for (int i = 0; i < 80; ++i, platform::sleepMs(5)) pthread_kill(waiting, SIGPROF);
     });
-    EXPECT_LT(msOf([&] { EXPECT_FALSE(client.receive(1, got, 150, io, log)); }), 300u);
+    const uint64_t disturbed = msOf([&] { EXPECT_FALSE(client.receive(1, got, 150, io, log)); });
+    EXPECT_TRUE(disturbed >= 140 && disturbed < 300) << disturbed;
     profiler.join();
     std::signal(SIGPROF, before);
 

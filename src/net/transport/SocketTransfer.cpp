@@ -46,12 +46,15 @@ bool isReadyEitherWay(const platform::Socket& socket, uint32_t waitMs) {
     return platform::waitForSockets(waits, waitMs) != 0;
 }
 
-// Whether the first wait can be one inside the call. What is left for others then.
+// Whether the first wait can be one inside the call.
 bool waitsInside(const platform::Socket& socket, const BandwidthThrottle& throttle, uint32_t timeoutMs) {
     return socket.waitsInside() && throttle.limit() <= 0 && timeoutMs != pollOnce &&
            (timeoutMs == 0 || timeoutMs > platform::Socket::insideMs);
 }
-uint32_t leftAfterInside(uint32_t timeoutMs) { return timeoutMs ? timeoutMs - platform::Socket::insideMs : 0; }
+// What is left for others then: a signal may have ended it early.
+uint32_t leftAfterInside(uint32_t timeoutMs, uint64_t start) {
+    return timeoutMs ? uint32_t(timeoutMs - std::min<uint64_t>(platform::tickCount64() - start, timeoutMs - 1)) : 0;
+}
 
 bool failFatally(const SocketParams& io, const char* text, LogBase& log) {
     io.found.fatal = true;
@@ -136,6 +139,7 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
     most = pieceUnder(m_throttleDown.limit(), std::min(most, mostAtOnce));
     const uint32_t reserved = uint32_t(std::min<size_t>(most, 4096));
     bool inside = waitsInside(*socket, m_throttleDown, timeoutMs);
+    const uint64_t start = platform::tickCount64();
     // After a read that got less than it asked for there is hardly more yet: waiting at once saves a call in vain.
     for (bool wait = !inside && m_drained && timeoutMs != pollOnce;; wait = true) {
         // A peer that never stops sending leaves nothing to wait for.
@@ -147,7 +151,7 @@ bool QuarvelSocket::receiveSome(const Handle& socket, size_t most, DataBuffer& o
         if (m_closing) return fail(log, "Another thread is closing this socket.");
         uint8_t* const room = out.getAppendPtr(most);
         const ptrdiff_t count = inside ? socket->receiveWaiting(room, most) : socket->receive(room, most);
-        if (std::exchange(inside, false)) timeoutMs = leftAfterInside(timeoutMs);
+        if (std::exchange(inside, false)) timeoutMs = leftAfterInside(timeoutMs, start);
         m_throttleDown.adjustCurrent(std::max<ptrdiff_t>(count, 0) - int64_t(reserved));
         m_drained = count < ptrdiff_t(most);
         if (count > 0) {
@@ -213,6 +217,7 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
         return failAborted(io, "Aborted by application while upload throttling (1c)", log);
 
     const bool inside = !io.receiver && waitsInside(*socket, m_throttleUp, timeoutMs);
+    const uint64_t start = platform::tickCount64();
     const ptrdiff_t result =
         inside ? socket->sendWaiting(piece.data(), piece.size()) : socket->send(piece.data(), piece.size());
     const int error = result < 0 ? platform::networkError() : 0;
@@ -234,7 +239,7 @@ bool QuarvelSocket::sendPiece(const Handle& socket, std::span<const uint8_t> pie
     m_bulk.wouldBlock();
     // A server that answers while it reads stops reading when nobody takes its answer.
     const Direction direction = io.receiver && !m_receiving && !m_peerEnded ? either : writing;
-    if (waitFor(socket, direction, inside ? leftAfterInside(timeoutMs) : timeoutMs, io, log)) return true;
+    if (waitFor(socket, direction, inside ? leftAfterInside(timeoutMs, start) : timeoutMs, io, log)) return true;
     if (io.found.aborted) return fail(log, "Socket send aborted by application");
     if (!io.found.timedOut) return fail(log, "Socket send failed.");
     log.LogDataLong("idleTimeoutMs_wf", timeoutMs);
