@@ -257,6 +257,12 @@ TEST_F(QuarvelSocketTest, TriesEveryAddressOfAName) {
     settings.preferIpv6 = false;
     EXPECT_TRUE(client.connectSocket("localhost", own, settings, io, log)) << errors();
     EXPECT_EQ(io.found.connectFailReason, noFailure);
+    listener.terminateConnection(true, 0, io, log);
+    settings.clientIpAddress.setFromUtf8("127.0.0.1");
+    log.ClearLog();
+    EXPECT_FALSE(client.connectSocket("localhost", own, settings, io, log));
+    EXPECT_EQ(io.found.connectFailReason, connectRejected);
+    EXPECT_EQ(errors().find("IPv6"), std::string::npos) << errors();
 }
 
 TEST_F(QuarvelSocketTest, ResetsWhenAsked) {

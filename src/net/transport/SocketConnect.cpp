@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "core/GlobalSettings.h"
 #include "crypto/random/Random.h"
@@ -134,6 +135,9 @@ bool QuarvelSocket::connect_ipv6_or_ipv4(TextView given, int port, Attempt& atte
         const uint64_t spent = platform::tickCount64() - start;
         if (&address != &addresses.front() && spent >= limit) break;
         address.port = uint16_t(port);
+        // Where nobody listens for localhost at all, its failure is that of 127.0.0.1.
+        std::optional<SilentLog> quiet;
+        if (local && address.ipv6 && !log.isVerbose()) quiet.emplace(log);
         if (connectToAddress(address, settings, uint32_t(limit - std::min(spent, limit - 1)), io, log)) {
             if (attempt.preferIpv6 && addresses.front().ipv6 && !address.ipv6) ipv6Demoted = true;
             StringBuffer text;
