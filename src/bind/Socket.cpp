@@ -211,8 +211,8 @@ static constexpr Member own[] = {
     // As ReceiveUntilByte, added to what the object has.
     ofSelected<&ClsSocket::ReceiveUntilByteBd>("ReceiveUntilByteBd", withAsync),
     // The text up to this one and with it. What comes behind it stays for the next call. Who never sends it would fill
-    // the memory: where strangers connect, have AbortCheck look at ReceivedCount, or beside a task a timer that sets
-    // AbortCurrent.
+    // the memory: where strangers connect, set HeartbeatMs and have AbortCheck look at ReceivedCount, or beside a task
+    // a timer that sets AbortCurrent.
     ofSelected<&ClsSocket::ReceiveUntilMatch>("ReceiveUntilMatch", withAsync),
     // For RcvBytesPerSec (true) or SendBytesPerSec.
     method<&ClsSocket::ResetPerf>("ResetPerf"),
