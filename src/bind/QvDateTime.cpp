@@ -12,6 +12,7 @@ static constexpr Member members[] = {
     // Seconds that the clock here is ahead of UTC at that time.
     property<&ClsDateTime::get_UtcOffset>("UtcOffset"),
     method<&ClsDateTime::AddDays>("AddDays"),
+    // A negative number goes back, but from a time since 1970 no further than to its first second. AddDays does.
     method<&ClsDateTime::AddSeconds>("AddSeconds"),
     // Takes what Serialize gave.
     method<&ClsDateTime::DeSerialize>("DeSerialize"),

@@ -188,7 +188,8 @@ bool QuarvelSysTime::isDst() const { return platform::zoneOffsetAt(getUnixTime64
 bool QuarvelSysTime::addSeconds(int64_t seconds) {
     if (seconds == 0) return true;
     constexpr int64_t most = int64_t(1) << 62;
-    setFromUnixTime64(false, getUnixTime64() + std::clamp(seconds, -most, most));
+    const int64_t from = getUnixTime64(), to = from + std::clamp(seconds, -most, most);
+    setFromUnixTime64(false, from >= 0 && to < 0 ? 0 : to);
     return true;
 }
 
