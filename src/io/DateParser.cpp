@@ -133,7 +133,7 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
         if (auto error = readDay()) return error;
     // C's asctime and others write the year behind the time: "sep  2 13:15:00 2021".
     Reader ahead = in;
-    const bool yearLast = ahead.wordUntil(blanks).find(':') != std::string_view::npos;
+    const bool yearLast = ahead.wordUntil(separators).find(':') != std::string_view::npos;
     if (yearLast)
         for (ahead.skip(blanks); !ahead.atEnd() && !ahead.atDigit(); ahead.skip(blanks)) ahead.wordUntil(blanks);
     if (!(yearLast ? ahead : in).number(6, year)) return "parseRfc822Date: year string is too long";
