@@ -85,7 +85,7 @@ bool TarUnpacker::makeLink(const Link& link, const std::string& target, LogBase&
 
 bool TarUnpacker::makeLinks(LogBase& log) {
     // A link may lead to another one, which then comes first.
-    std::unordered_multimap<std::string, const Link*> waiting;
+    std::unordered_multimap<std::string, const Link*, TextHash> waiting;
     std::vector<const Link*> ready;
     for (const Link& link : m_links) {
         if (m_files.contains(link.target))
