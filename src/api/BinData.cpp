@@ -98,7 +98,7 @@ bool ClsBinData::AppendPadded(const XString& text, const XString& name, bool pad
         frame.log().LogError("Input string longer than fieldLen");
         return false;
     }
-    return m_data.appendDb(bytes) && m_data.appendCharN(padWithSpace ? ' ' : 0, size_t(fieldLength) - bytes.getSize());
+    return bytes.appendCharN(padWithSpace ? ' ' : 0, size_t(fieldLength) - bytes.getSize()) && m_data.appendDb(bytes);
 }
 
 bool ClsBinData::appendText(const XString& text, const XString& name) {

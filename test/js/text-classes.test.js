@@ -70,7 +70,7 @@ test('BinData holds, finds and gives bytes', () => {
   assert.equal(data.GetEncoded('hex'), '4142434523FFFFFFFE');
   assert.deepEqual([data.GetInt4(5, false), data.GetUInt2(3, true), data.GetInt2(8, true)], [-2, 0x2345, 0]);
   assert.ok(data.AppendString('é€', 'windows-1252') && data.AppendPadded('ab', 'utf-8', true, 5));
-  assert.equal(data.AppendPadded('ab', 'utf-8', true, 1), false);
+  for (const length of [1, 2 ** 60]) assert.equal(data.AppendPadded('ab', 'utf-8', true, length), false);
   assert.equal(data.FindString('€', 0, 'windows-1252'), 10);
   assert.equal(data.GetTextChunk(9, 2, 'windows-1252'), 'é€');
   assert.deepEqual(data.GetBinaryChunk(11, -1), Buffer.from('ab   '));
