@@ -165,10 +165,13 @@ bool _qvGrid::isOpen(TextView line, bool& quoted, bool& escaped) const {
 }
 
 bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& written) const {
-    // A row of one empty cell: a lone delimiter would be two, or text where the reader finds another delimiter.
+    // A row of one empty cell: a lone delimiter would be two, or text where the reader finds another delimiter. In the
+    // first line the reader finds this one.
     constexpr const char* emptyCell = "\"\"";
+    const bool tellsDelimiter = !m_explicitDelimiter && &line == (hasColumnNames ? &m_header : m_rows.sbAt(0));
     if (enableQuotes && line.equals(emptyCell)) line.clear();
-    if (enableQuotes && line.isEmpty() && column == 0 && written.isEmpty()) return line.setString(emptyCell);
+    if (enableQuotes && line.isEmpty() && column == 0 && written.isEmpty() && !tellsDelimiter)
+        return line.setString(emptyCell);
     bool quoted, escaped;
     isOpen(line, quoted, escaped);
     if (escaped) line.shorten(1);

@@ -185,8 +185,9 @@ test('Csv writes what reads back equal', () => {
   assert.equal(csv.SetCell(0, 0, 'x,y'), false);
   assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);
 
-  const list = new Csv(), listAgain = new Csv(), column = ['a', '', 'b'];
+  const list = new Csv(), listAgain = new Csv(), column = ['', 'a', '', 'b'];
   column.forEach((cell, row) => list.SetCell(row, 0, cell));
+  assert.equal(list.SaveToString(), ',\r\na\r\n""\r\nb\r\n');
   listAgain.LoadFromString(list.SaveToString());
   assert.deepEqual(column.map((_, row) => listAgain.GetCell(row, 0)), column);
 
