@@ -147,22 +147,26 @@ bool AttributeSet::hasAttrMatching(TextView name, bool caseSensitive, TextView v
     return false;
 }
 
-// Whether the text begins with a reference to an entity that is declared there.
-static bool refersToEntity(std::string_view text, std::string_view doctype) {
-    const size_t end = text.find(';');
-    if (end == text.npos || end < 2) return false;
-    const std::string_view name = text.substr(1, end - 1);
+bool EntityNames::contains(std::string_view name) {
     constexpr std::string_view declaration = "<!ENTITY";
-    for (size_t at = 0; (at = doctype.find(declaration, at)) != doctype.npos;) {
-        at += declaration.size();
-        std::string_view declared = doctype.substr(at);
-        while (!declared.empty() && isBlank(declared[0])) declared.remove_prefix(1);
-        if (declared.size() > name.size() && declared.starts_with(name) && isBlank(declared[name.size()])) return true;
+    for (size_t at; (at = m_unread.find(declaration)) != m_unread.npos;) {
+        m_unread.remove_prefix(at + declaration.size());
+        while (!m_unread.empty() && isBlank(m_unread[0])) m_unread.remove_prefix(1);
+        const std::string_view declared = m_unread.substr(0, m_unread.find_first_of(" \t\r\n"));
+        m_names.insert(declared);
+        m_unread.remove_prefix(declared.size());
     }
-    return false;
+    m_unread = {};
+    return m_names.contains(name);
 }
 
-void AttributeSet::emitAttributes(TextWriter& out, std::string_view doctype) const {
+// Whether the text begins with a reference to one of the entities.
+static bool refersTo(EntityNames& entities, std::string_view text) {
+    const size_t end = text.find_first_of("&;", 1);
+    return end != text.npos && text[end] == ';' && entities.contains(text.substr(1, end - 1));
+}
+
+void AttributeSet::emitAttributes(TextWriter& out, EntityNames* entities) const {
     Pair pair;
     for (size_t position = 0; next(position, pair);) {
         out.put(' ');
@@ -172,7 +176,7 @@ void AttributeSet::emitAttributes(TextWriter& out, std::string_view doctype) con
         for (size_t i = 0; i < pair.value.size(); ++i) {
             std::string_view escaped = escapeInAttribute(pair.value[i]);
             if (escaped.empty()) continue;
-            if (pair.value[i] == '&' && !doctype.empty() && refersToEntity(pair.value.substr(i), doctype)) continue;
+            if (pair.value[i] == '&' && entities && refersTo(*entities, pair.value.substr(i))) continue;
             out.put(pair.value.substr(done, i - done));
             out.put(escaped);
             done = i + 1;

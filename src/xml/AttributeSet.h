@@ -1,11 +1,24 @@
 #pragma once
 
+#include <set>
+
 #include "core/StringBuffer.h"
 #include "xml/NodeText.h"
 
 namespace quarvel {
 
 class TextWriter;
+
+// The names of the entities that a document type declares. They are read when the first one is asked for.
+class EntityNames {
+public:
+    explicit EntityNames(std::string_view doctype) : m_unread(doctype) {}
+    bool contains(std::string_view name);
+
+private:
+    std::string_view m_unread;
+    std::set<std::string_view> m_names;
+};
 
 // Names with values, in order. A name may be there twice; the first one is found.
 class AttributeSet {
@@ -30,8 +43,8 @@ public:
     int getNumAttributes() const;
     // A name may begin with "*:", for any prefix or none; "*" in the pattern stands for any text.
     bool hasAttrMatching(TextView name, bool caseSensitive, TextView valuePattern) const;
-    // References to entities that the document type declares stay references.
-    void emitAttributes(TextWriter& out, std::string_view doctype = {}) const;
+    // References to these entities stay references.
+    void emitAttributes(TextWriter& out, EntityNames* entities = nullptr) const;
 
 private:
     // One after the other: the sizes of name and value, in four bytes each, and their text.

@@ -15,7 +15,7 @@ constexpr std::string_view crlf = "\r\n";
 class Emitter {
 public:
     Emitter(StringBuffer& out, bool compact, const TreeInfo& document)
-        : m_out(out), m_compact(compact), m_doctype(document.doctype.view()) {}
+        : m_out(out), m_compact(compact), m_entities(document.doctype.view()) {}
 
     // What the document has before its root element.
     void putProlog(TreeInfo& document, bool withDeclaration) {
@@ -56,7 +56,7 @@ public:
     bool putStart(const TreeNode& node) {
         m_out.put('<');
         putTag(node);
-        if (node.attributes()) node.attributes()->emitAttributes(m_out, m_doctype);
+        if (node.attributes()) node.attributes()->emitAttributes(m_out, &m_entities);
         const bool isEmpty = !node.hasContent() && !node.getFirstChild();
         if (isEmpty)
             m_out.put("/>");
@@ -92,7 +92,7 @@ private:
     TextWriter m_out;
     Indentation m_indentation;
     const bool m_compact;
-    const std::string_view m_doctype;
+    EntityNames m_entities;
 };
 
 }  // namespace

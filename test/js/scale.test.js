@@ -27,6 +27,11 @@ const cases = {
   'XML with many document types that end nowhere': () => {
     assert.ok(new Xml().LoadXml(`${'<!DOCTYPE a [<?x >>'.repeat(3 * count)}<a/>`));
   },
+  'writing XML with many entities and references': () => {
+    const xml = new Xml();
+    assert.ok(xml.LoadXml(`<!DOCTYPE a [${'<!ENTITY b "">'.repeat(count)}]><a c="${'&amp;d;'.repeat(count)}"/>`));
+    assert.ok(xml.GetXml().includes('&amp;d;"/>'));
+  },
   'XML children of many tags': () => {
     const xml = new Xml();
     times((i) => xml.UpdateChildContent(`t${i}`, String(i)));
