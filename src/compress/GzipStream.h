@@ -34,8 +34,8 @@ bool gzipSource(_qvDataSource& source, _qvOutput& output, const GzipMember& memb
 bool gzipDbToDb(const DataBuffer& in, DataBuffer& out, int level, ProgressMonitor* monitor, LogBase& log);
 bool gzipFile(TextView inPath, TextView outPath, ProgressMonitor* monitor, LogBase& log);
 
-// Reading, leniently: the trailer is not compared with the data, and data that are cut off give what they hold. In a
-// file that is being replaced, they are a failure.
+// Reading. These functions don't compare the trailer with the data, and of data that are cut off they give what is
+// there. In a file that is being replaced, such data are a failure.
 
 // Gives the header's length and leaves the source behind it; 0 when there is none.
 uint32_t consumeGzipHeader(_qvDataSource& source, uint32_t timeoutMs, const _qvIoParams& io, LogBase& log);
