@@ -140,20 +140,22 @@ async function startSshd(t, lines = []) {
 
 // ProFTPD, with more lines of its configuration, which may name files in its folder. `user` logs in by `password` and has
 // the directory `home`. `SFTPEngine on` makes it an SSH server; its key is there.
-// It reaches all that you may, as root the whole machine: look where it is before you delete a tree.
+// It changes nothing outside of its folder, also where root runs the tests.
 async function startProftpd(t, lines = () => []) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'proftpd-')), home = path.join(folder, 'home');
   t.after(() => removeFolder(folder));
   fs.mkdirSync(home);
   const run = (program, ...args) => String(execFileSync(program, args, { env: { ...process.env, LD_PRELOAD: '' } })).trim();
   const user = 'zoe', password = 'Grüße & "more"', { username, uid, gid } = os.userInfo();
+  const mayWrite = (where, who) => [`<Directory "${where}">`, '<Limit WRITE>', who, '</Limit>', '</Directory>'];
   run('ssh-keygen', '-q', '-m', 'PEM', '-t', 'rsa', '-N', '', '-f', `${folder}/host`);
   fs.writeFileSync(`${folder}/users`, `${user}:${run('openssl', 'passwd', '-6', password)}:${uid}:${gid}::${home}:/bin/sh\n`, { mode: 0o600 });
   const server = await startServer(t, 'proftpd', (port) => {
     fs.writeFileSync(`${folder}/config`, ['ModulePath /usr/lib/proftpd', 'DefaultAddress 127.0.0.1', 'SocketBindTight on',
       `Port ${port}`, `User ${username}`, `Group ${run('id', '-gn')}`, 'RootLogin on', `PidFile "${folder}/pid"`, `SystemLog "${folder}/log"`,
       'ScoreboardFile none', 'DelayTable none', 'TransferLog none', 'WtmpLog off', 'UseReverseDNS off', 'AuthOrder mod_auth_file.c',
-      `AuthUserFile "${folder}/users"`, 'RequireValidShell off', 'AllowOverwrite on', 'AllowStoreRestart on', ...lines(folder), ''].join('\n'));
+      `AuthUserFile "${folder}/users"`, 'RequireValidShell off', 'AllowOverwrite on', 'AllowStoreRestart on',
+      ...mayWrite('/', 'DenyAll'), ...mayWrite(folder, 'AllowAll'), ...lines(folder), ''].join('\n'));
     return ['-n', '-q', '-c', `${folder}/config`];
   });
   return { ...server, folder, home, user, password };
