@@ -4,8 +4,9 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
-const { BinData, Cert, Compression, Email, JsonArray, JsonObject, MessageSet, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -114,6 +115,19 @@ const cases = {
     const texts = Array.from({ length: count }, (_, i) => `--x\r\nContent-Type: text/x${i}\r\n\r\na${i}\r\n`).join('');
     assert.ok(mail.SetFromMimeText(`Content-Type: multipart/alternative; boundary=x\r\n\r\n${texts}--x--\r\n`));
     for (let i = 0; i < mail.NumAlternatives; i++) if (mail.GetAlternativeBody(i) !== `a${i}`) assert.fail(i);
+  },
+  'a DKIM signature of many tags over fields of many names': () => {
+    const dkim = Object.assign(new Dkim(), { DkimDomain: 'a.test', DkimSelector: 'b' }), key = new PrivateKey(), mail = new BinData();
+    const pem = fs.readFileSync(certificate('client.key'), 'utf8'), shared = createPublicKey(pem).export({ type: 'spki', format: 'pem' });
+    assert.ok(key.LoadPem(pem) && dkim.SetDkimPrivateKey(key) && dkim.LoadPublicKey('b', 'a.test', shared));
+    const names = Array.from({ length: count }, (_, i) => `x${i}`);
+    dkim.DkimHeaders = ['from', ...names].join(':');
+    mail.AppendString(`From: a@a.test\r\n${names.map((name) => `${name}: a\r\n`).join('')}\r\n`, 'utf-8');
+    assert.ok(dkim.DkimSign(mail) && dkim.DkimVerify(0, mail), dkim.LastErrorText.slice(-1000));
+    const text = mail.GetString('utf-8').replace('v=1;', `v=1${';'.repeat(10 * count)}`);
+    mail.Clear();
+    mail.AppendString(text, 'utf-8');
+    assert.equal(dkim.DkimVerify(0, mail), false);
   },
   'building a text of lines in another script': () => {
     const mail = new Email();

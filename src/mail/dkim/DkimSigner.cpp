@@ -59,22 +59,27 @@ bool isKnownAlgorithm(const std::string& algorithm, LogBase& log) {
     return false;
 }
 
+// The fields of each name, downwards. The name is in small letters.
+std::map<std::string, std::vector<const Field*>> fieldsByName(const DkimMessage& message) {
+    std::map<std::string, std::vector<const Field*>> found;
+    for (const Field& field : message.fields()) found[lower(std::string(field.name))].push_back(&field);
+    return found;
+}
+
 // One mention of a name after the other takes the fields of that name from the bottom up. Where there are fewer, a
 // mention says that there is no other.
 class FieldPicker {
 public:
-    explicit FieldPicker(const DkimMessage& message) : m_message(message) {}
+    explicit FieldPicker(const DkimMessage& message) : m_left(fieldsByName(message)) {}
     const Field* next(const std::string& name) {
-        auto [found, isNew] = m_left.try_emplace(lower(name));
-        if (isNew) found->second = m_message.named(name);
-        if (found->second.empty()) return nullptr;
-        const Field* const field = found->second.back();
-        found->second.pop_back();
+        std::vector<const Field*>& left = m_left[lower(name)];
+        if (left.empty()) return nullptr;
+        const Field* const field = left.back();
+        left.pop_back();
         return field;
     }
 
 private:
-    const DkimMessage& m_message;
     std::map<std::string, std::vector<const Field*>> m_left;
 };
 
@@ -94,20 +99,16 @@ std::string dkimHeaders(const DkimMessage& message, std::string_view names, bool
 // Of n mentions of a name, the last n fields, downwards
 std::string domainKeyHeaders(const DkimMessage& message, const std::vector<std::string>& names, DomainKeyForm form,
                              LogBase& log) {
-    std::map<std::string, std::vector<const Field*>> found;
+    auto found = fieldsByName(message);
     std::map<std::string, size_t> mentions, next;
     for (const std::string& name : names) ++mentions[lower(name)];
     std::string out;
     for (const std::string& name : names) {
         const std::string key = lower(name);
-        auto [fields, isNew] = found.try_emplace(key);
-        if (isNew) {
-            fields->second = message.named(name);
-            next[key] = fields->second.size() - std::min(fields->second.size(), mentions[key]);
-        }
-        size_t& at = next[key];
-        if (at < fields->second.size())
-            out += domainKeyField(fields->second[at++]->whole, form);
+        const std::vector<const Field*>& fields = found[key];
+        size_t& at = next.try_emplace(key, fields.size() - std::min(fields.size(), mentions[key])).first->second;
+        if (at < fields.size())
+            out += domainKeyField(fields[at++]->whole, form);
         else if (log.isVerbose())
             log.LogData("headerNotFound", name);
     }
@@ -154,8 +155,8 @@ void giveSigned(const std::string& field, std::string_view message, DataBuffer& 
 // The field as it was before it had a signature: nothing stands behind "b=", up to the next tag.
 std::string unsignedField(std::string_view field) {
     for (size_t at = field.find(':') + 1; at < field.size();) {
-        const size_t end = std::min(field.find(';', at), field.size()), equals = field.find('=', at);
-        if (equals < end && withoutBlanks(field.substr(at, equals - at)) == "b")
+        const size_t end = std::min(field.find(';', at), field.size()), equals = field.substr(0, end).find('=', at);
+        if (equals != field.npos && withoutBlanks(field.substr(at, equals - at)) == "b")
             return std::string(field.substr(0, equals + 1)).append(field.substr(end));
         at = end + 1;
     }
