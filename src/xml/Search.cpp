@@ -11,9 +11,9 @@ namespace quarvel {
 // Where a search ended is remembered, so that one that goes on from there does not begin again.
 template <class Matches>
 TreeNode* TreeNode::search(const TreeNode* after, Matches matches) {
-    if (after && after != this && !isAncestorOf(*after)) return nullptr;
     std::unique_ptr<LevelWalk> walk = std::move(m_document->m_lastSearch);
     if (!after || !walk || !walk->isAt(this, after)) {
+        if (after && after != this && !isAncestorOf(*after)) return nullptr;
         walk = std::make_unique<LevelWalk>(*this);
         while (after && walk->next() != after) {
         }

@@ -33,6 +33,13 @@ const cases = {
     assert.ok(xml.LoadXml(`<!DOCTYPE a [${'<!ENTITY b "">'.repeat(count)}]><a c="${'&amp;d;'.repeat(count)}"/>`));
     assert.ok(xml.GetXml().includes('&amp;d;"/>'));
   },
+  'finding XML elements one by one that stand in each other': () => {
+    const xml = new Xml();
+    assert.ok(xml.LoadXml('<a>'.repeat(3 * count)));
+    let found = null, seen = 0;
+    while ((found = xml.SearchForTag(found, 'a'))) seen++;
+    assert.equal(seen, 3 * count);
+  },
   'XML children of many tags': () => {
     const xml = new Xml();
     times((i) => xml.UpdateChildContent(`t${i}`, String(i)));
