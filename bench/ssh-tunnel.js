@@ -10,7 +10,7 @@ const net = require('node:net');
 const path = require('node:path');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { SshKey, SshTunnel } = require('..');
-const { freePort, startServer, startSshd } = require('../test/js/servers.js');
+const { startServer, startSshd } = require('../test/js/servers.js');
 
 const size = 100e6, count = 8, silent = 100;
 const ends = [], t = { after: (end) => ends.push(end) };

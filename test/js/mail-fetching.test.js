@@ -232,7 +232,7 @@ test('tasks fetch, and others may ask for settings meanwhile', async (t) => {
 });
 
 test('both sessions go through an SSH server', async (t) => {
-  const { made, port } = await startMailbox(t, few), sink = await startSmtpSink(t), sshd = await startSshd(t), key = new SshKey();
+  const { made } = await startMailbox(t, few), sink = await startSmtpSink(t), sshd = await startSshd(t), key = new SshKey();
   key.FromOpenSshPrivateKey(fs.readFileSync(sshd.key, 'utf8'));
   const ssh = new Ssh(), socket = new Socket();
   ok(ssh, ssh.Connect('127.0.0.1', sshd.port) && ssh.AuthenticatePk(sshd.user, key));

@@ -11,7 +11,7 @@ const { once } = require('node:events');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { BinData, Cert, Email, EmailBundle, MailMan, Ntlm, SecureString, StringArray, StringBuilder, TrustedRoots } = require('../..');
-const { certificate, freePort, serve, startDovecot, startPostfix, startSmtpSink } = require('./servers.js');
+const { certificate, serve, startDovecot, startPostfix, startSmtpSink } = require('./servers.js');
 
 new TrustedRoots().LoadPemFile(certificate('root.pem'));
 

@@ -274,7 +274,7 @@ test('messages, documents and TLS clients are signed on the card', async (t) => 
   }
 
   // Many at once, though the object is gone and others end the login.
-  const signers = Array.from({ length: 12 }, (_, i) => {
+  const signers = Array.from({ length: 12 }, () => {
     const signer = new Vedor2();
     ok(signer, signer.SetSigningCert(certs[0][1]));
     return signer;

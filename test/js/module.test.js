@@ -47,7 +47,7 @@ test('what shows an object shows no secrets', () => {
   }
 });
 
-test('nor does it after a request with a login, a token or a cookie', async (t) => {
+test('what shows a used object shows no login, token or cookie', async (t) => {
   const { Http, HttpRequest, HttpResponse, OAuth1, Rest, Socket, Upload } = require('../..');
   const { inspect } = require('node:util');
   const server = require('node:http').createServer((request, response) => response.setHeader('Set-Cookie', 'id=sesame').end());

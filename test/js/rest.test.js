@@ -243,7 +243,7 @@ test('reads answers in every framing', async (t) => {
     ['HTTP/1.1 abc\r\n\r\n', null, /Did not find response status code\./],
     ['HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf', null, /Failed to read response body\./],
   ];
-  const { port, said } = await startScript(t, cases.map(([answer, text]) =>
+  const { port, said } = await startScript(t, cases.map(([answer]) =>
     [answer, ...(/: much$/.test(answer) ? [{ fill: 'y', times: 1 << 20 }] : []), ...(/to the end$/.test(answer) || /half$/.test(answer) ? [20, null] : [])]));
   const rest = connected(port);
   for (const [answer, expected, log] of cases) {

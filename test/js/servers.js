@@ -8,7 +8,6 @@ const fs = require('node:fs');
 const net = require('node:net');
 const os = require('node:os');
 const path = require('node:path');
-const { once } = require('node:events');
 const { setTimeout: sleep } = require('node:timers/promises');
 
 // test/data/certificates has what they show; its README tells who is who.

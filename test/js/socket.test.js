@@ -300,7 +300,6 @@ test('a listener serves its callers, and a clone shares a connection', async () 
 test('of a hundred sockets the ready ones are found, and members act on the selected one', async (t) => {
   const { port } = await startPeer(t);
   const set = new Socket();
-  const ids = [];
   for (let i = 0; i < 100; ++i) {
     const socket = connected(port, { UserData: `${i}` });
     ok(set, set.TakeSocket(socket));

@@ -2,7 +2,6 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const crypto = require('node:crypto');
 const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const os = require('node:os');

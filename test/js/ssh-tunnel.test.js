@@ -2,15 +2,13 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { execFile, spawn } = require('node:child_process');
+const { execFile } = require('node:child_process');
 const { createHash, randomBytes } = require('node:crypto');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const net = require('node:net');
 const { Ssh, SshKey, SshTunnel } = require('../..');
 const { serve, startSshd } = require('./servers.js');
-
-const run = (task) => new Promise((done) => task.Run(() => done(task)));
 
 // Another program, without the sanitizer: { code, stdout, stderr }, the output as bytes.
 const program = (name, args, input) => new Promise((done) => {

@@ -127,6 +127,17 @@ test('headers for a whole archive are no files', (t) => {
 });
 
 // Archives that nobody would write by accident
+const python = (file, code) => run('python3', '-c', `
+import tarfile, io
+tar = tarfile.open(${JSON.stringify(file)}, 'w')
+def add(name, text='', **fields):
+    info = tarfile.TarInfo(name)
+    info.size = len(text)
+    for key in fields: setattr(info, key, fields[key])
+    tar.addfile(info, io.BytesIO(text.encode()))
+${code}
+tar.close()`);
+
 test('sizes count where they stand, as in other programs', (t) => {
   const at = folder(t), tar = new Tar();
   tar.UntarFromDir = at('out');
@@ -142,17 +153,6 @@ test('sizes count where they stand, as in other programs', (t) => {
   assert.deepEqual(tar.ListXml(at('a.tar')).match(/(?<=<filename>).(?=\/?<)/g), ['d', 'f', 'e', 'g']);
 });
 
-const python = (file, code) => run('python3', '-c', `
-import tarfile, io
-tar = tarfile.open(${JSON.stringify(file)}, 'w')
-def add(name, text='', **fields):
-    info = tarfile.TarInfo(name)
-    info.size = len(text)
-    for key in fields: setattr(info, key, fields[key])
-    tar.addfile(info, io.BytesIO(text.encode()))
-${code}
-tar.close()`);
-
 test('nothing gets outside of the folder', (t) => {
   const at = folder(t);
   fs.mkdirSync(at('out'));
@@ -167,7 +167,6 @@ add('folder/y', 'y')
 add('good', 'good', mode=0o4755)
 add('l1', type=tarfile.SYMTYPE, linkname='l2')
 add('l2', type=tarfile.LNKTYPE, linkname='good')`);
-  zlib.gzipSync(fs.readFileSync(at('a.tar')));
   fs.writeFileSync(at('a.tgz'), zlib.gzipSync(fs.readFileSync(at('a.tar'))));
   for (const method of ['Untar', 'UntarGz']) {
     const tar = new Tar();

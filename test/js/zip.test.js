@@ -382,7 +382,7 @@ test('what encrypts an archive, and what an open leaves behind', (t) => {
   assert.equal(write(other, 'b.zip'), '');
 });
 
-test('settings say how entries are packed', (t) => {
+test('settings say how entries are packed', () => {
   const zip = new Zip(), text = 'text '.repeat(1000);
   const methodOf = (name = 'file') => {
     zip.AppendString(name, text);
