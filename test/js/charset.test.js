@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const test = require('node:test');
-const { Charset, Global, SecureString, StringBuilder } = require('../..');
+const { Charset, Global, SecureString, Stream, StringBuilder, Xml } = require('../..');
 
 const between = (FromCharset, ToCharset, more) => Object.assign(new Charset(), { FromCharset, ToCharset, ...more });
 const hex = (bytes) => bytes.toString('hex');
@@ -48,6 +48,9 @@ test('Charset converts HTML with what it says of itself', () => {
     '<html><head><META http-equiv="Content-Type" content="text/html;charset=utf-8"><title>€</title></head><body></body></html>');
   assert.equal(charset.GetHtmlCharset(Buffer.from(html)), 'windows-1252');
   assert.equal(charset.GetHtmlCharset(Buffer.from('<p>')), null);
+  const wrong = Buffer.from('<html><head><meta charset="utf-16"></head><body>text</body></html>');  // as its letters show
+  assert.equal(charset.GetHtmlCharset(wrong), null);
+  assert.match(String(charset.ConvertHtml(wrong)), />text</);
   assert.match(String(charset.ConvertHtml(Buffer.from('<p>\xe9', 'latin1'))),
     /^<html><head><META [^>]*utf-8"><\/head><body><p>é<\/body><\/html>$/);
   assert.match(String(charset.ConvertHtml(Buffer.from('<!doctype html><html lang=de><body><header>\xe9</header>', 'latin1'))),
@@ -56,6 +59,7 @@ test('Charset converts HTML with what it says of itself', () => {
   assert.match(narrow.ConvertHtml(Buffer.from('<p>é Łódź 😀')).toString('latin1'), /<p>é &#x141;ód&#x17A; &#x1F600;</);
   assert.equal(narrow.HtmlEntityDecode(Buffer.from('&eacute;&#20013;')).toString('latin1'), 'é&#x4E2D;');
   assert.equal(charset.HtmlDecodeToStr('&lt;b&gt;&#233;&#x1F600;&amp;lt;'), '<b>é😀&lt;');
+  assert.equal(charset.HtmlDecodeToStr('&#55357;&#56832; &#0000000000128512; &#55357;x'), '😀 😀 \uFFFDx');
   assert.equal(String(charset.HtmlEntityDecode(Buffer.from('\xe9&eacute;', 'latin1'))), 'éé');
   assert.deepEqual([charset.EntityEncodeDec('aé😀'), charset.EntityEncodeHex('é')], ['a&#233;&#128512;', '&#xe9;']);
 });
@@ -89,6 +93,28 @@ test('files of any size are converted, onto themselves too', () => {
     assert.ok(between('utf-8', 'utf-16').ConvertFile(file, out));
     assert.ok(!between('utf-8', 'base64').ConvertFile(file, out));
     assert.equal(fs.readFileSync(out).length, 2 + 2 * text.length);
+    // What looks like the mark of another kind of file counts only at the start.
+    const piece = Buffer.alloc(128000, '\n');
+    piece.write('%PDF-1.4 \xE9', 'latin1');
+    fs.writeFileSync(file, Buffer.concat([Buffer.from('x'), piece.subarray(1), ...Array(84).fill(piece)]));
+    assert.ok(between('iso-8859-1', 'utf-8').ConvertFileNoPreamble(file, out));
+    assert.equal(fs.readFileSync(out).indexOf(0xE9), -1);
+  } finally {
+    fs.rmSync(directory, { recursive: true });
+  }
+});
+
+test('no text is saved with look-alikes of what its charset lacks', () => {
+  const directory = fs.mkdtempSync(path.join(os.tmpdir(), 'charset-')), file = path.join(directory, 'text'), text = new StringBuilder();
+  try {
+    for (const [content, name, saved] of [['café', 'shift_jis', false], ['café', 'big5', false], ['café', 'iso-2022-jp', false],
+      ['café', 'us-ascii', false], ['café', 'iso-8859-1', true], ['5\u00A0¥', 'shift_jis', true]]) {
+      text.SetString(content);
+      const stream = Object.assign(new Stream(), { SinkFile: file, StringCharset: name });
+      const xml = Object.assign(new Xml(), { Content: content, Encoding: name });
+      const all = [text.WriteFile(file, name, false), stream.WriteString(content), xml.SaveXml(file)];
+      assert.deepEqual(all, [saved, saved, saved], `${content} in ${name}`);
+    }
   } finally {
     fs.rmSync(directory, { recursive: true });
   }

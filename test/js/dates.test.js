@@ -47,6 +47,10 @@ test('a time comes back in every form it was set from', () => {
   assert.equal(time.GetAsUnixTimeStr(true), String(seconds + 7200));
   time.SetFromTimestamp('700101000000Z');
   assert.equal(time.GetAsRfc822(false), 'Wed, 01 Jan 2070 00:00:00 GMT');
+  for (const [date, year] of [['1865', 1865], ['65', 1965], ['105', 2005]]) {
+    time.SetFromRfc822(`14 Apr ${date} 22:13:00 GMT`);
+    assert.equal(time.GetAsTimestamp(false), `${year}-04-14T22:13:00Z`);
+  }
   assert.equal(time.SetFromRfc822('nonsense'), false);
   assert.match(time.LastErrorText, /Returning current date\/time/);
 });
@@ -55,6 +59,9 @@ test('a time comes back in every form it was set from', () => {
 test('local times agree with the host in all zones', () => {
   for (const zone of ['Europe/Berlin', 'Asia/Kolkata', 'America/St_Johns', 'Pacific/Apia', 'UTC']) {
     process.env.TZ = zone;
+    const now = new QvDateTime();
+    now.SetFromDosDate(true, 0);
+    assert.ok(Math.abs(now.GetAsUnixTime(false) - Date.now() / 1000) < 60, zone);
     for (const start of ['1965-06-01', '2011-12-29', '2021-03-28', '2021-10-31', '2021-11-07', '2120-07-01']) {
       for (let minutes = 0; minutes < 2 * 1440; minutes += 30) {
         const date = new Date(Date.parse(start) + minutes * 60000);
@@ -96,4 +103,6 @@ test('a DtObj holds any number and writes valid ones', () => {
   assert.equal(date.DeSerialize('2021 9 2 11 15 0'), false);
   assert.ok(date.DeSerialize('2021 9 2 11 15 0 5'));
   assert.equal(date.Utc, true);
+  assert.ok(date.DeSerialize(' 2021 9 2 13 15 0 1') && date.Utc);
+  assert.equal(date.DeSerialize('20210902131500'.repeat(5)), false);
 });

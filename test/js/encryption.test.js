@@ -158,6 +158,21 @@ test('texts, encodings and objects', () => {
   assert.deepEqual([vedor().EncryptBytes(Buffer.alloc(0)).length, vedor().DecryptBytes(Buffer.alloc(0)).length], [16, 0]);
 });
 
+test('text that cannot be read is a failure, changes no setting, and the log says so', () => {
+  const zeros = Buffer.alloc(50), text = 'QUJD'.repeat(10), one = new Vedor2(), key = one.GetEncodedKey('hex'), set = one.GetEncodedIV('hex');
+  for (const [method, ...args] of [
+    ['InflateBytes', zeros], ['InflateBytesENC', text], ['InflateString', zeros], ['InflateStringENC', text],
+    ['Decode', '$$', 'base64'], ['AesKeyWrap', 'xyz', 'xyz', 'hex'], ['AesKeyUnwrap', 'xyz', 'xyz', 'hex'],
+    ...['Key', 'IV', 'Salt', 'Aad', 'AuthTag'].map((name) => [`SetEncoded${name}`, 'xyz', 'hex']),
+    ['SetMacKeyEncoded', 'xyz', 'hex'], ['Pbkdf2', 'secret', 'utf-8', 'sha256', 'xyz', 1000, 256, 'hex'],
+  ]) {
+    one[method](...args);
+    assert.equal(one.LastMethodSuccess, false, method);
+    assert.match(one.LastErrorText, /does not conform to its encoding|no compressed data/, method);
+  }
+  assert.deepEqual([one.GetEncodedKey('hex'), one.GetEncodedIV('hex')], [key, set]);
+});
+
 test('files of openssl enc open with their password, whatever the pieces', () => {
   const encrypted = openssl(['enc', '-aes-256-cbc', '-md', 'sha256', '-pass', 'pass:Grüße'], data.subarray(0, 100));
   const one = new Vedor2();

@@ -99,6 +99,10 @@ test('blocks and fragments', (t) => {
     assert.equal(file.ReadNextFragment(true, '<item>', '</item>', 'utf-8', text), 1);
     assert.equal(file.ReadNextFragment(true, '', 'x', 'utf-8', text), -1);
   }
+  fs.writeFileSync(at('small'), 'a<b>c</b>');
+  file.OpenForRead(at('small'));
+  for (const [found, end] of [[1, false], [0, true]])
+    assert.deepEqual([file.ReadNextFragment(false, '<b>', '</b>', 'utf-8', text), file.EndOfFile], [found, end]);
 });
 
 test('files are split, joined and compared', (t) => {
@@ -186,8 +190,20 @@ test('directories, names and kinds', (t) => {
   const parts = (name) => [file.GetDirectoryName(name), file.GetFileName(name), file.GetFileNameWithoutExtension(name),
     file.GetExtension(name)];
   assert.deepEqual(parts('/dir/archive.tar.gz'), ['/dir/', 'archive.tar.gz', 'archive.tar', '.gz']);
-  assert.deepEqual(parts('dir\\README'), ['dir/', 'README', 'README', 'README']);
+  assert.deepEqual(parts('a\\dir\\README'), ['a/dir/', 'README', 'README', 'README']);
   assert.match(file.GetTempFilename(at(''), 'report.pdf'), /\/report_[A-Z0-9]{4}\.pdf$/);
+});
+
+test('a copy goes into a pipe, which stays what it is', (t) => {
+  const at = folder(t);
+  execFileSync('mkfifo', ['-m', '666', at('pipe')]);
+  fs.writeFileSync(at('secret'), 'x', { mode: 0o600 });
+  const pipe = fs.openSync(at('pipe'), 'r+'), { ino, mode } = fs.fstatSync(pipe);
+  assert.ok(new FileAccess().FileCopy(at('secret'), at('pipe'), false));
+  const now = fs.lstatSync(at('pipe'));
+  assert.deepEqual([now.ino, now.mode], [ino, mode]);
+  assert.equal(fs.readSync(pipe, Buffer.alloc(9)), 1);
+  fs.closeSync(pipe);
 });
 
 test('file times are those of touch and stat', (t) => {

@@ -46,7 +46,7 @@ test('JsonObject finds and changes members by index and name', () => {
     ['{"a":1}', 'AddIntAt', [7, 'c', -3e9], true, '{"a":1,"c":-3000000000}'],
     ['{"a":1}', 'AddNumberAt', [-1, 'n', '1,5'], true, '{"a":1,"n":1,5}'],
     ['{}', 'AddNumberAt', [0, 'n', '1,"admin":true'], false],
-    ['{}', 'UpdateNumber', ['n', '{"a":1}'], false],
+    ...['{"a":1}', '', ' ', '\t\n'].map((text) => ['{}', 'UpdateNumber', ['n', text], false]),
     ['{}', 'AddBoolAt', [0, 'a', true], true, '{"a":true}'],
     ['{}', 'AddNullAt', [0, 'a"b'], true, '{"a\\"b":null}'],
     ['{}', 'AddNullAt', [0, 'C:\\users\\u00e9'], true, '{"C:\\\\users\\u00e9":null}'],
@@ -255,6 +255,13 @@ test('JsonObject loads from everywhere and emits to everywhere', () => {
   }
 });
 
+test('a search in vain says so', () => {
+  const json = object('{"a":[1]}'), list = json.ArrayOf('a');
+  for (const [place, look] of [[json, () => json.IndexOf('b')], [json, () => json.SizeOfArray('b')], [json, () => json.TypeAt(7)],
+    [list, () => list.FindString('x', true)], [list, () => list.FindObject('x', 'y', true)], [list, () => list.TypeAt(7)]])
+    assert.deepStrictEqual([look(), place.LastMethodSuccess], [-1, false]);
+});
+
 test('records are found by a member, and removed', () => {
   const text = '{"r":[7,{"id":"a1","n":1},{"x":0},{"id":"b2","n":2},{"id":"a3","n":3}]}';
   const json = object(text);
@@ -291,6 +298,9 @@ test('Firebase events keep a copy up to date', () => {
     ['{}', 'FirebasePut', ['/a', '"x'], true, '{"a":"\\"x"}'],
     ['{"é":1}', 'FirebasePatch', ['/', '{"\\u00e9":2}'], true, '{"é":2}'],
   ]);
+  const store = object('{}');
+  for (const text of ['"quoted" text', '{no object}', '  blanks  ', '"'])
+    assert.ok(store.FirebaseApplyEvent('put', event('/a', text)) && store.StringOf('a') === text, text);
   const json = object(base);
   json.FirebasePut('/b/c', '2');
   assert.strictEqual(json.IntOf('b.c'), 2);
@@ -332,6 +342,16 @@ test('valid text keeps its meaning, and no text does harm', () => {
     hostile.UpdateNewObject(where);
     hostile.FirebasePut(where.replaceAll('.', '/'), pick(['null', '{"a":1}', '"']));
     hostile.Emit();
+  }
+});
+
+test('members are found though their names are written with escapes', () => {
+  for (const others of [0, 300]) {
+    const json = object('{' + Array.from({ length: others }, (_, i) => `"n${i}":0,`).join('') + '"gr\\u00f6\\u00dfe":1}');
+    for (let i = 0; i < 10; ++i) assert.equal(json.StringOf('größe'), '1');
+    assert.ok(json.UpdateInt('größe', 2));
+    assert.equal(json.Size, others + 1);
+    assert.equal(json.StringOf('grosse'), null);
   }
 });
 

@@ -66,6 +66,7 @@ test('public keys go both ways, and keep no private half', () => {
   const rsa = load(PublicKey, 'LoadPem', pairs[0].publicKey.export({ format: 'pem', type: 'pkcs1' }));
   assert.match(rsa.GetXml(), /^<RSAKeyValue><Modulus>.*<\/Exponent><\/RSAKeyValue>$/);
   assert.equal(new PublicKey().KeyType, 'empty');
+  assert.equal(new PublicKey().LoadAnyDer(Buffer.from('3015300d06092a864886f70d010101050023040a000a00', 'hex')), false);  // no bits
 });
 
 test('encrypted keys open with their password alone', () => {
@@ -117,4 +118,8 @@ test('ASN.1 goes between its encodings and XML', () => {
   assert.equal(load(Asn, 'LoadXml', asn.AsnToXml()).GetEncodedDer('base64'), 'MAgCAQUTAw0gIA==');
   for (const bad of ['300802010513030D20', '300200000500', '']) assert.ok(!asn.LoadEncoded(bad, 'hex'), bad);
   assert.equal(asn.AsnToXml(), null);
+  for (const none of [asn, new PublicKey()]) {
+    assert.equal(none.LoadXml(''), false);
+    assert.match(none.LastErrorText, /This is no XML/);
+  }
 });

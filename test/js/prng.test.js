@@ -26,6 +26,8 @@ test('random bytes come in every form, and seed themselves once', () => {
   assert.equal(own.PrngName, 'fortuna');
   assert.ok(own.AddEntropy('AQID', 'base64') && own.AddEntropyBytes(Buffer.from('entropy')));
   assert.ok(!own.AddEntropyBytes(Buffer.alloc(0)));
+  assert.ok(!own.AddEntropy('xyz', 'hex'));
+  assert.match(own.LastErrorText, /does not conform to its encoding/);
   assert.notEqual(own.GenRandom(16, 'hex'), new Prng().GenRandom(16, 'hex'));
   assert.doesNotMatch(own.LastErrorText, /Automatically/);
   const entropy = own.ExportEntropy();

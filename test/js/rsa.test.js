@@ -139,6 +139,8 @@ test('signatures that hold their data', () => {
 
 test('keys come and go', () => {
   const rsa = new Rsa();
+  assert.deepEqual([rsa.ExportPublicKey(), rsa.LastMethodSuccess], [null, false]);
+  assert.match(rsa.LastErrorText, /No RSA key/);
   assert.ok(rsa.GenerateKey(1024));
   assert.equal(rsa.NumBits, 1024);
   assert.ok(rsa.VerifyPrivateKey(rsa.ExportPrivateKey()));

@@ -5,7 +5,7 @@ const os = require('node:os');
 const path = require('node:path');
 const { execFileSync } = require('node:child_process');
 const { after, test } = require('node:test');
-const { BinData, Compression, FileAccess, Stream, StringBuilder, TaskChain, Vedor2 } = require('../..');
+const { BinData, Charset, Compression, FileAccess, Stream, StringBuilder, TaskChain, Vedor2 } = require('../..');
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'stream-'));
 after(() => fs.rmSync(folder, { recursive: true }));
@@ -56,6 +56,31 @@ test('a run copies a file, and tells how far it is', () => {
   assert.deepEqual([copy.ReadFailReason, /No such file/.test(copy.LastErrorText)], [4, true]);
 });
 
+test('a run does not empty the file that it reads, whatever its name', () => {
+  const own = file('own', data);
+  fs.symlinkSync(own, file('link'));
+  for (const SinkFile of [own, file('link')]) {
+    const copy = stream({ SourceFile: own, SinkFile });
+    assert.equal(copy.RunStream(), false);
+    assert.match(copy.LastErrorText, /same file/);
+    assert.deepEqual(fs.readFileSync(own), data);
+  }
+});
+
+test('a new file takes the place of the old one', () => {
+  // Whoever has the old file open keeps it; permissions stay, links are followed.
+  const old = file('old', 'old content'), link = file('to-old');
+  fs.chmodSync(old, 0o640);
+  fs.symlinkSync(old, link);
+  const open = fs.openSync(old), writer = stream({ SinkFile: link });
+  assert.ok(writer.SetSourceString('new', 'utf-8') && writer.RunStream());
+  assert.equal(fs.readFileSync(open, 'utf8'), 'old content');
+  fs.closeSync(open);
+  assert.equal(fs.readFileSync(old, 'utf8'), 'new');
+  assert.equal(fs.statSync(old).mode & 0o777, 0o640);
+  assert.ok(fs.lstatSync(link).isSymbolicLink());
+});
+
 test('each task copies between the files of its call', async () => {
   const copy = stream(), names = ['one', 'two', 'three'], tasks = names.map((name) => {
     Object.assign(copy, { SourceFile: file(name, name), SinkFile: file(`${name}.copy`) });
@@ -80,6 +105,12 @@ test('reads of every kind find what the one before left', () => {
   assert.equal(text.ReadToCRLF(), 'last line');
   assert.deepEqual([text.EndOfStream, text.ReadToCRLF(), text.LastMethodSuccess], [true, null, false]);
   assert.deepEqual([text.ReadBytes().length, text.LastMethodSuccess], [0, true]);
+
+  // A file that was read to its end is closed.
+  const whole = stream({ SourceFile: file('small', 'text') });
+  assert.deepEqual([whole.ReadString(), whole.Length], ['text', 0]);
+  const open = fs.readdirSync('/proc/self/fd').map((fd) => { try { return fs.readlinkSync(`/proc/self/fd/${fd}`); } catch { return ''; } });
+  assert.ok(!open.includes(whole.SourceFile));
 
   const chunks = stream({ SourceFile: file('in', data.subarray(0, 150_000)) });
   assert.deepEqual([1, 2, 3, 4].map(() => chunks.ReadBytes().length), [65_536, 65_536, 18_928, 0]);
@@ -113,6 +144,21 @@ test('text comes and goes in its charset, in whole characters', () => {
   marked.Reset();
   assert.ok(marked.SetSourceString('x', 'utf-8'));
   assert.equal(marked.ReadString(), 'x');
+});
+
+test('a long text keeps its charset through all pieces', () => {
+  const name = file('long'), japanese = '日本語の本文 and ASCII\r\n'.repeat(8000), korean = '한국어 본문 and ASCII\r\n'.repeat(8000);
+  for (const [charset, text] of [['iso-2022-jp', japanese], ['utf-7', japanese], ['utf-16', japanese], ['iso-2022-kr', korean]]) {
+    assert.ok(new Charset().WriteStringToFile(text, name, charset));
+    // The mark says another byte order than the name.
+    if (charset === 'utf-16') fs.writeFileSync(name, Buffer.from(`\uFEFF${text}`, 'utf16le').swap16());
+    const reader = stream({ SourceFile: name, StringCharset: charset });
+    let read = '';
+    while (!reader.EndOfStream) read += reader.ReadString();
+    assert.ok(read === text, charset);
+  }
+  const lines = stream({ SourceFile: name, StringCharset: 'iso-2022-kr' });
+  for (let i = 0; i < 2; ++i) assert.equal(lines.ReadToCRLF(), '한국어 본문 and ASCII\r\n');
 });
 
 test('a sink file can be read while it grows, and leaves a file alone that somebody has locked', () => {

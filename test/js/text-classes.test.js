@@ -68,7 +68,7 @@ test('BinData holds, finds and gives bytes', () => {
   const data = new BinData();
   assert.ok(data.AppendEncoded('4142 43', 'hex') && data.AppendInt2(0x12345, true) && data.AppendInt4(-2, false));
   assert.equal(data.GetEncoded('hex'), '4142434523FFFFFFFE');
-  assert.deepEqual([data.GetInt4(5, false), data.GetUInt2(3, true), data.GetInt2(8, true)], [-2, 0x2345, 0]);
+  assert.deepEqual([data.GetInt4(5, false), data.GetUInt4(5, false), data.GetUInt2(3, true), data.GetInt2(8, true)], [-2, 4294967294, 0x2345, 0]);
   assert.ok(data.AppendString('é€', 'windows-1252') && data.AppendPadded('ab', 'utf-8', true, 5));
   for (const length of [1, 2 ** 60]) assert.equal(data.AppendPadded('ab', 'utf-8', true, length), false);
   assert.equal(data.FindString('€', 0, 'windows-1252'), 10);
@@ -86,6 +86,14 @@ test('BinData holds, finds and gives bytes', () => {
   assert.equal(data.NumBytes, 0);
   assert.ok(text.SetString('key=') && data.GetEncodedSb('base64url', text));
   assert.equal(text.GetAsString(), 'key=');
+
+  data.AppendEncoded('1B2849312032093318', 'hex');
+  assert.equal(data.GetString('iso-2022-jp').slice(0, 5), 'ｱ ｲ\tｳ');
+  data.Clear();
+  data.AppendEncoded('FF464646464646', 'hex');
+  const same = new BinData();
+  assert.ok(same.AppendEncoded(data.GetEncoded('qp'), 'qp'));
+  assert.equal(same.GetEncoded('hex'), 'FF464646464646');
 });
 
 test('StringArray keeps its strings through a save and a load', () => {
@@ -167,6 +175,8 @@ test('StringTable and Hashtable', () => {
   assert.match(xml.GetAsString(), /^<\?xml version="1.0" encoding="utf-8"\?>\r\n<hashtable>\r\n[^]*<e><k>é<\/k><v> &amp;<\/v><\/e>\r\n/);
   assert.ok(other.AddFromXmlSb(xml) && !other.AddFromXmlSb(sb('a < b')));
   assert.deepEqual(['b', 'c', 'é', 'zz'].map((k) => other.LookupStr(k)), ['x y', '', ' &', null]);
+  assert.ok(other.AddFromXmlSb(sb('<h><e><k>a\0</k><v>1</v></e><e><k>b</k><v>2</v></e></h>')));
+  assert.equal(other.LookupStr('b'), '2');
 });
 
 test('Csv writes what reads back equal', () => {
@@ -181,6 +191,8 @@ test('Csv writes what reads back equal', () => {
   csv.LoadFromString('a,"cut off');
   assert.ok(csv.SetCell(0, 2, 'new'));
   assert.deepEqual([0, 1, 2].map((i) => csv.GetCell(0, i)), ['a', 'cut off', 'new']);
+  csv.LoadFromString('a,b\r\n1,"open\r\nrest');
+  assert.equal(csv.SaveToString(), 'a,b\r\n1,"open\r\nrest');
   csv.EnableQuotes = false;
   assert.equal(csv.SetCell(0, 0, 'x,y'), false);
   assert.equal(csv.SetCell(2 ** 31 - 1, 0, 'x'), false);

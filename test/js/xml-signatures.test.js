@@ -461,6 +461,16 @@ test('a failure says what was not found, and leaves the text alone', () => {
   none.AddSameDocRef('', 'sha256', 'C14N', '', '');
   assert.equal(none.CreateXmlDSig('<a/>'), null);
   assert.match(none.LastErrorText, /No signature was created/);
+
+  // Markup that ends nothing
+  for (const text of ['</a>', '<a/></a>']) {
+    const checked = new XmlDSig(), made = new XmlDSigGen();
+    checked.LoadSignature(text);
+    assert.equal(checked.NumSignatures, 0, text);
+    made.SetHmacKey('key', 'ascii');
+    made.AddSameDocRef('', 'sha256', 'C14N', '', '');
+    assert.equal(made.CreateXmlDSig(text), null, text);
+  }
 });
 
 test('documents of some authorities are signed and checked in their ways', () => {

@@ -49,6 +49,8 @@ function inFolder(use) {
 test('Xml loads and emits documents', () => {
   const xml = new quarvel.Xml();
   assert.strictEqual(xml.GetXml(), '<?xml version="1.0" encoding="utf-8"?>\r\n<unnamed/>\r\n');
+  xml.Encoding = '';
+  assert.match(xml.GetXml(), /^<\?xml version="1.0"\?>\r\n/);
   assert.ok(xml.LoadXml('<!DOCTYPE a><a><b x="1 &amp; 2">é &lt;</b><c/></a>'));
   assert.strictEqual(xml.DocType, '<!DOCTYPE a>\n');
   xml.EmitXmlDecl = false;
@@ -61,7 +63,7 @@ test('Xml loads and emits documents', () => {
 
   const before = xml.TreeId;
   xml.EmitBom = true;
-  xml.Clear();
+  assert.ok(xml.Clear());
   assert.deepStrictEqual([xml.Tag, xml.EmitBom, xml.TreeId > before], ['unnamed', false, true]);
   assert.ok(xml.LoadSb(builder(' <a> x </a> '), false));
   assert.strictEqual(xml.Content, ' x ');
@@ -304,6 +306,10 @@ test('Xml moves, swaps and copies between handles', () => {
   const messy = load('<R A=" x  y "> <B>\n p  q\t</B></R>');
   messy.Scrub('lowerCaseTags, lowercaseattrs; attrTrimEnds contentTrimEnds|contentTrimInside');
   assert.strictEqual(messy.GetXml(), '<r a="x  y"><b>p q</b></r>');
+  const twice = load('<a><B>1</B><b>2</b></a>');
+  assert.strictEqual(twice.GetNthChildWithTag('b', 0).Content, '2');
+  twice.Scrub('lowercasetags');
+  assert.strictEqual(twice.GetNthChildWithTag('b', 0).Content, '1');
 });
 
 test('Xml changes attributes', () => {
@@ -319,6 +325,7 @@ test('Xml changes attributes', () => {
     [text, 'AddOrUpdateAttributeI', ['b', 0], true, `<r a="1" c="3" b="0"${tail}`],
     [text, 'AddToAttribute', ['c', -5], true, `<r a="1" b="2" c="-2"${tail}`],
     [text, 'AddToAttribute', ['d', -5], true, `<r a="1" b="2" c="3" d="-5"${tail}`],
+    ['<r n="4294967295"/>', 'AddToAttribute', ['n', -1], true, '<r n="4294967294"/>'],
     [text, 'RemoveAttribute', [' b '], true, `<r a="1" c="3"${tail}`], [text, 'RemoveAttribute', ['x'], true],
     [text, 'RemoveAllAttributes', [], true, `<r${tail}`],
     [text, 'PruneAttribute', ['a'], 2, '<r b="2" c="3"><d/></r>'],
@@ -331,6 +338,7 @@ test('Xml reads and changes content', () => {
   check([
     ['<r>a &amp; b</r>', 'AppendToContent', ['<'], true, '<r>a &amp; b&lt;</r>'], ['<r>5</r>', 'AddToContent', [-7], true, '<r>-2</r>'],
     ['<r>1&#48;0</r>', 'AddToContent', [5], true, '<r>105</r>'],
+    ['<r>4294967295</r>', 'AddToContent', [1], true, '<r>4294967296</r>'],
     ['<r>YWJj&#13;\nZA==</r>', 'GetBinaryContent', [false, false, ''], Buffer.from('abcd')],
     ['<r><n>7</n></r>', 'AddToChildContent', ['n', 1], true, '<r><n>8</n></r>'],
     ['<r/>', 'AddToChildContent', ['m', 1], true, '<r><m>1</m></r>'],
@@ -454,6 +462,10 @@ test('Xml gives back what it was given in a form that others read', () => {
   assert.deepStrictEqual([numbers.Content, numbers.GetChildContentByIndex(0), numbers.GetChildContentByIndex(1)], ['10€', 'a b', 'a b d']);
   assert.match(numbers.GetXml(), />1&#48;&#x20AC;</);
   assert.strictEqual(load('<?xml-stylesheet ><r>x</r>?><r>y</r>').Content, 'y');
+  assert.strictEqual(load('<a><?xml-stylesheet x?>b</a>').Content, 'b');
+  assert.match(load('<!DOCTYPE a [<!ENTITY co "Company">]><a owner="&co;" other="&amp;do;"/>').GetXml(), /owner="&co;" other="&amp;do;"/);
+  const cut = load('<a><b>one\0 two</b><c/></a>');
+  assert.deepStrictEqual([cut.GetChildContent('b'), cut.NumChildren], ['one two', 2]);
 
   // A name is found again in the form in which it was stored.
   const xml = load('<r/>');

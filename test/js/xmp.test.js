@@ -194,6 +194,9 @@ test('Xmp refuses what it cannot read or write whole', () => {
     assert.match(xmp.LastErrorText, reason);
     assert.equal(xmp.SaveToBuffer().length, 0);
   }
+  const png = path.join(folder, 'png.jpg');
+  fs.writeFileSync(png, Buffer.from('89504E470D0A1A0AFFD8FFD9', 'hex'));
+  assert.equal(xmp.LoadAppFile(png), false);
   assert.ok(xmp.LoadFromBuffer(whole.subarray(0, whole.length - scan.length - 4), 'jpg')); // cut off inside a segment
   assert.equal(xmp.NumEmbedded, 1);
   assert.equal(xmp.SaveToBuffer().length, 0);
