@@ -88,7 +88,8 @@ static constexpr Member members[] = {
     // The cipher for "pbes2": set it to "aes", for at first it is "des", which is weak. "pbes1" has only "des" and
     // "rc2", both weak.
     property<&ClsVedor2::get_PbesAlgorithm, &ClsVedor2::put_PbesAlgorithm>("PbesAlgorithm"),
-    // For "pbes1" and "pbes2". Salt and IterationCount have to be the same on both sides, for "pbes2" the IV, too.
+    // For "pbes1" and "pbes2". Salt and IterationCount have to be the same on both sides, for "pbes2" the IV, too. What
+    // opens as rubbish in "utf-16" may have been encrypted under the first letter alone: give that, in "utf-8".
     property<&ClsVedor2::get_PbesPassword, &ClsVedor2::put_PbesPassword>("PbesPassword"),
     // The cipher for certificates ("pki"): "aes" at first.
     property<&ClsVedor2::get_Pkcs7CryptAlg, &ClsVedor2::put_Pkcs7CryptAlg>("Pkcs7CryptAlg"),
@@ -304,7 +305,7 @@ static constexpr Member members[] = {
     method<&ClsVedor2::SetDecryptCert2>("SetDecryptCert2"),
     // For "gcm" and "aead": data that are not encrypted but protected along with the message. Both sides need the same.
     method<&ClsVedor2::SetEncodedAad>("SetEncodedAad"),
-    // Before decryption with "gcm" or "aead": what GetEncodedAuthTag gave. Empty files had no tag once: '' opens those.
+    // Before decryption with "gcm" or "aead": what GetEncodedAuthTag gave; '' for an empty file that has none.
     method<&ClsVedor2::SetEncodedAuthTag>("SetEncodedAuthTag"),
     // See IV.
     method<&ClsVedor2::SetEncodedIV>("SetEncodedIV", setsSuccessItself),
