@@ -13,6 +13,7 @@ namespace quarvel {
 
 namespace {
 
+constexpr std::string_view blanks = " \t\r\n";
 constexpr std::string_view daysRead = "sun mon tue wed thu fri sat ";
 constexpr std::string_view monthsRead = "jan feb mar apr may jun jul aug sep oct nov dec ";
 constexpr std::string_view monthsReadToo = "ian fev mar apr mai jun jul aug set okt nov dez ";
@@ -90,7 +91,11 @@ bool readOffset(std::string_view text, int& minutes) {
 }
 
 // Minutes east of UTC; a name that is not known counts as UTC.
-int readZone(std::string_view word, bool& failed) {
+int readZone(Reader in, bool& failed) {
+    if (in.take('+')) in.skip(blanks);
+    for (const Zone& zone : longZones)
+        if (in.rest().substr(0, in.rest().find_last_not_of(blanks) + 1) == zone.name) return zone.hours * 60;
+    std::string_view word = in.wordUntil(blanks);
     // "GMT+0200", as JavaScript writes it, is an offset too.
     for (std::string_view prefix : {"gmt", "utc", "ut"})
         if (word.size() > prefix.size() && word.starts_with(prefix) && strchr("+-", word[prefix.size()])) {
@@ -109,9 +114,27 @@ int readZone(std::string_view word, bool& failed) {
     return 0;
 }
 
+// Of 24 hours or 12
+bool readTimeOfDay(Reader& in, QuarvelSysTime& time) {
+    int hour = 0, minute = 0, second = 0;
+    if (!in.number(2, hour) || !in.take(':') || !in.number(2, minute) || (in.take(':') && !in.number(2, second)) ||
+        hour > 23 || minute > 59 || second > 60)
+        return false;
+    if (in.take('.')) in.skip("0123456789");
+    in.skip(blanks);
+    const bool afternoon = in.rest().starts_with("pm"), morning = in.rest().starts_with("am");
+    if (afternoon || morning) in.wordUntil(blanks);
+    if (afternoon && hour < 12) hour += 12;
+    if (morning && hour == 12) hour = 0;
+    time.hour = uint16_t(hour);
+    time.minute = uint16_t(minute);
+    time.second = uint16_t(second);
+    return true;
+}
+
 const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, StringBuffer& badMonth) {
-    constexpr std::string_view separators = " \t-", blanks = " \t\r\n";
-    int day = 0, year = 0, hour = 0, minute = 0, second = 0;
+    constexpr std::string_view separators = " \t-";
+    int day = 0, year = 0;
     std::string_view month;
     auto readDay = [&]() -> const char* {
         if (!in.number(3, day) || (!in.atEnd() && separators.find(in.rest()[0]) == separators.npos))
@@ -145,38 +168,20 @@ const char* readMailDate(Reader in, QuarvelSysTime& time, int64_t& instant, Stri
     }
 
     in.skip(separators);
-    if (!in.number(2, hour) || !in.take(':') || !in.number(2, minute) || (in.take(':') && !in.number(2, second)) ||
-        hour > 23 || minute > 59 || second > 60)
-        return "parseRfc822Date: HH:MM:SS not found";
-    if (in.take('.')) in.skip("0123456789");
-
+    if (!readTimeOfDay(in, time)) return "parseRfc822Date: HH:MM:SS not found";
     in.skip(blanks);
-    bool afternoon = in.rest().starts_with("pm"), morning = in.rest().starts_with("am");
-    if (afternoon || morning) {
-        in.wordUntil(blanks);
-        in.skip(blanks);
-        if (afternoon && hour < 12) hour += 12;
-        if (morning && hour == 12) hour = 0;
-    }
     if (yearLast && in.atDigit()) {
         in.wordUntil(blanks);
         in.skip(blanks);
     }
-    if (in.take('+')) in.skip(blanks);
     bool failed = false;
-    auto known = std::find_if(std::begin(longZones), std::end(longZones), [&](const Zone& zone) {
-        return in.rest().substr(0, in.rest().find_last_not_of(blanks) + 1) == zone.name;
-    });
-    int offset = known != std::end(longZones) ? known->hours * 60 : readZone(in.wordUntil(blanks), failed);
+    const int offset = readZone(in, failed);
     if (failed) return "parseRfc822Date: invalid timezone";
 
     time.year = uint16_t(std::min(year, 65535));
     time.month = uint16_t(monthNumber);
     if (day > _qvDateParser::daysInMonth(time)) return "parseRfc822Date: day out of range (1-31)";
     time.day = uint16_t(day);
-    time.hour = uint16_t(hour);
-    time.minute = uint16_t(minute);
-    time.second = uint16_t(second);
     instant = time.getUnixTime64() - offset * 60;
     return nullptr;
 }
