@@ -256,7 +256,7 @@ TEST(TlsMessages, AClientTriesAgainWithTheSameHello) {
     auto peer = makeRef<ScriptedCarrier>();
     peer->arrives(serverHello({.suite = 0x1301, .random = retryRandom, .selectedVersion = 0x0304, .group = 24}));
     Side client(peer);
-    client.settings.tls.alpnProtocol.setFromUtf8("h2");
+    client.settings.tls.alpnProtocol.setFromUtf8("h2, http/1.1");
     client.tls.clientHandshake("www.example.test", client.settings, 0, client.io, client.log);
 
     std::map<uint16_t, std::string> first, second;
@@ -272,7 +272,7 @@ TEST(TlsMessages, AClientTriesAgainWithTheSameHello) {
     }
     EXPECT_EQ(first, second);
     EXPECT_EQ(first[TlsExtension::serverName], "0013000010" + hex(bytesOf("www.example.test")));
-    EXPECT_EQ(first[TlsExtension::alpn], "0003026832");
+    EXPECT_EQ(first[TlsExtension::alpn], "000c02683208687474702f312e31");
 }
 
 TEST(TlsMessages, OnlyNamesAreServerNames) {

@@ -32,7 +32,7 @@ bool TlsClientHandshake::initClientHello() {
     extensions.tls13 = m_offersTls13;
     extensions.ecc = m_allowed.allowEcdhe;
     extensions.sniHostname.append(m_now.sniHostname);
-    extensions.alpnProtocol.append(m_settings.alpnProtocol);
+    extensions.alpnProtocols.append(m_settings.alpnProtocol);
     if (m_before && m_before->secureRenegotiation) extensions.verifyData.appendDb(m_before->clientVerifyData);
     if (!m_offersTls13) return true;
     const bool wantsP256 = m_log.hasOption("Tls13KeyShareSecp256r1");

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/PtrArray.h"
 #include "net/transport/tls/TlsCipherSuites.h"
 #include "net/transport/tls/TlsLog.h"
 #include "net/transport/tls/TlsMessages.h"
@@ -140,9 +141,14 @@ void TlsClientHello::writeExtensions(ByteWriter& out) const {
     writeExtension(TlsExtension::renegotiationInfo, out,
                    [&] { out.prefixed8([&] { out.bytes(with.verifyData.bytes()); }); });
     if (with.ecc) writeExtension(TlsExtension::ecPointFormats, out, [&] { out.prefixed8([&] { out.u8(0); }); });
-    if (!with.alpnProtocol.isEmpty())
-        writeExtension(TlsExtension::alpn, out,
-                       [&] { out.prefixed16([&] { out.prefixed8([&] { out.text(with.alpnProtocol); }); }); });
+    if (!with.alpnProtocols.isEmpty())
+        writeExtension(TlsExtension::alpn, out, [&] {
+            out.prefixed16([&] {
+                ExtPtrArraySb names;
+                with.alpnProtocols.splitAndTrim(names, ',', false, false);
+                for (const auto& name : names) out.prefixed8([&] { out.text(*name); });
+            });
+        });
     if (!with.tls13)
         writeExtension(TlsExtension::statusRequest, out, [&] {
             out.u8(1);  // OCSP, by any responder, with no extensions

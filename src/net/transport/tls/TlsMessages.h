@@ -91,7 +91,7 @@ struct TlsClientHello {
     // What a client says in the extensions. An empty text leaves its extension out.
     struct Extensions {
         bool tls13 = false, ecc = false;
-        StringBuffer sniHostname, alpnProtocol;
+        StringBuffer sniHostname, alpnProtocols;
         DataBuffer verifyData;  // of the handshake before: this one renegotiates
         uint16_t keyShareGroup = TlsGroup::none;
         DataBuffer keyShare, cookie;  // a cookie comes with a HelloRetryRequest
