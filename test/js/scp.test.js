@@ -125,12 +125,13 @@ test('Scp makes one tree follow another', async (t) => {
   fs.utimesSync(`${home}/b`, 1e8, 1e8);
   assert.deepEqual([fetch(3), fetch(5)], [[], []]);
   scp.SyncMustMatch = '*.TXT';
+  scp.SyncMustMatchDir = 'sub*';
   assert.deepEqual(fetch(0), ['a.txt']);
   check(scp.SyncTreeDownload(`${home}/a.txt`, `${here}/a/new one`, 0, true));
   same(`${home}/a.txt`, `${here}/a/new one/a.txt`);
 
   // What breaks off has to be sent again.
-  scp.SyncMustMatch = '';
+  scp.SyncMustMatch = scp.SyncMustMatchDir = '';
   fs.writeFileSync(`${up}/big`, Buffer.alloc(50e6));
   fs.utimesSync(`${up}/big`, 1e9, 1e9);
   scp.PercentDone = (percent) => percent > 20;

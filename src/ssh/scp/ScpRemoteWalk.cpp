@@ -32,8 +32,7 @@ public:
                 case ScpTalk::Heard::failed:
                     return false;
                 case ScpTalk::Heard::end:
-                    // There is nothing behind a root that was left out. Anywhere else something is missing.
-                    return (m_rootIsDone && isWhole()) || fail(m_log, "The remote side has ended too early.");
+                    return fail(m_log, "The remote side has ended too early.");
                 case ScpTalk::Heard::warning:
                     m_hasWarnings = true;
                     continue;
@@ -44,7 +43,7 @@ public:
                                 : info.kind == ScpFileInfo::directory    ? enter(info)
                                                                          : takeFile(info);
             if (!goesOn) return false;
-            if (m_rootIsDone && !m_rootIsRefused) return isWhole();
+            if (m_rootIsDone) return isWhole();
         }
     }
 
@@ -97,12 +96,9 @@ private:
             m_log.LogDataX("remoteDir", info.filename);
             return refuseAll("The name of a remote directory leads out of its place.");
         }
-        // A root that is not listed would seem empty, and all its files would be sent again.
-        const bool isLeftOut = m_settings.patterns.skipDirectory(info.filename) && !(isRoot && purpose == list);
-        if (isLeftOut || !(m_recurse || isRoot) || (!isRoot && cannotBeHere(info))) {
-            m_rootIsDone = m_rootIsRefused = isRoot;
+        // Patterns choose among what is in the root.
+        if (!isRoot && (!m_recurse || m_settings.patterns.skipDirectory(info.filename) || cannotBeHere(info)))
             return m_talk.refuse();
-        }
         Folder folder;
         if (!isRoot) folder.path = m_folders.back().path + std::string(info.filename.view()) + '/';
         if (purpose != list && !makeFolder(info, folder)) return false;
@@ -179,7 +175,7 @@ private:
     const SyncRule m_rule;
     const bool m_recurse;
     std::vector<Folder> m_folders;
-    bool m_rootIsDone = false, m_rootIsRefused = false, m_hasWarnings = false;
+    bool m_rootIsDone = false, m_hasWarnings = false;
 };
 
 ScpTalk::Heard receiveScpFile(ScpTalk& talk, const ScpFileInfo& info, TextView path, LogBase& log) {
