@@ -88,6 +88,7 @@ TEST_F(SmtpSessionTest, SendsAMailWithPipeliningAndWithout) {
         peer->pieces = pipelining ? 1 : SIZE_MAX;
         session.settings.pipelining = pipelining;
         session.settings.dsnNotify = "FAILURE";
+        session.settings.dsnEnvid = "a=1 +2B+";
         ASSERT_TRUE(!pipelining || start());
         replies["RCPT TO:<b@"] = "550 unknown\r\n";
         commands.clear();
@@ -96,7 +97,8 @@ TEST_F(SmtpSessionTest, SendsAMailWithPipeliningAndWithout) {
                       "CHER.MU\xCC\x88NCHEN;"});
         EXPECT_TRUE(session.sendSmtpEmail(send, io, log)) << logText();
         EXPECT_EQ(commands,
-                  "MAIL FROM:<me@example.com>\nRCPT TO:<a@x.org> NOTIFY=FAILURE\nRCPT TO:<b@x.org> NOTIFY=FAILURE\n"
+                  "MAIL FROM:<me@example.com> ENVID=a+3D1+20+2B+2B\nRCPT TO:<a@x.org> NOTIFY=FAILURE\n"
+                  "RCPT TO:<b@x.org> NOTIFY=FAILURE\n"
                   "RCPT TO:<c@xn--bcher-kva.xn--mnchen-3ya> NOTIFY=FAILURE\nDATA\n");
         EXPECT_EQ(join(send.badAddresses), "b@x.org");
         EXPECT_EQ(send.acceptedAddresses.getSize(), 2);

@@ -101,6 +101,21 @@ private:
     std::unique_ptr<OutputFile> m_copy;
 };
 
+// The form that an option's value has (RFC 3461). A text that has it already stays as it is.
+void appendXtext(std::string_view text, StringBuffer& line) {
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        const std::string_view next = text.substr(i + 1, 2);
+        const bool isEncoded = c == '+' && next.size() == 2 && next.find_first_not_of("0123456789ABCDEF") == next.npos;
+        if (isEncoded || (c > ' ' && c <= '~' && c != '+' && c != '=')) {
+            line.appendChar(c);
+        } else {
+            line.appendChar('+');
+            line.appendHex(uint8_t(c), false, 2);
+        }
+    }
+}
+
 }  // namespace
 
 struct SmtpConnImpl::Envelope {
@@ -164,7 +179,10 @@ bool SmtpConnImpl::sendEnvelope(Envelope& envelope, const SocketParams& io, LogB
     appendPath(send.reversePath, mail);
     mail.appendChar('>');
     if (m_session.dsn && !settings.dsnRet.isEmpty()) mail.append2(" RET=", settings.dsnRet);
-    if (m_session.dsn && !settings.dsnEnvid.isEmpty()) mail.append2(" ENVID=", settings.dsnEnvid);
+    if (m_session.dsn && !settings.dsnEnvid.isEmpty()) {
+        mail.append(" ENVID=");
+        appendXtext(settings.dsnEnvid.view(), mail);
+    }
     for (auto& recipient : send.recipients) {
         StringBuffer& line = envelope.lines.emplace_back("RCPT TO:<");
         appendPath(*recipient, line);
