@@ -61,8 +61,8 @@ static constexpr Member own[] = {
     // "memory", or a folder, which several programs may share. Empty, as at first: cookies are neither kept nor sent.
     // Those of example.com go to a.example.com, too, also where browsers would not send them.
     property<&ClsHttp::get_CookieDir, &ClsHttp::put_CookieDir>("CookieDir"),
-    // Minutes for which a page in the cache counts as fresh when the server has not said how long. 10,080 (a week) at
-    // first.
+    // Minutes for which a page in the cache counts as fresh when the server has not said how long: 10 at least, 10,080
+    // (a week) at first.
     property<&ClsHttp::get_DefaultFreshPeriod, &ClsHttp::put_DefaultFreshPeriod>("DefaultFreshPeriod"),
     // Waits with Login and Password until the server asks, and answers by Digest, which shows the password to nobody.
     // Turns BasicAuth and its like off.
@@ -180,7 +180,8 @@ static constexpr Member own[] = {
     method<&ClsHttp::GetCookieXml>("GetCookieXml"),
     // The host name in a URL.
     method<&ClsHttp::GetDomain>("GetDomain"),
-    // Asks for the header alone: whether a page is there, how long and how old it is.
+    // Asks for the header alone: whether a page is there, how long and how old it is. UserAgent, Accept and
+    // AcceptLanguage don't go along.
     method<&ClsHttp::GetHead>("GetHead", withAsync),
     // null: the field is not set.
     method<&ClsHttp::GetRequestHeader>("GetRequestHeader"),
@@ -302,8 +303,8 @@ static constexpr Member own[] = {
     method<&ClsHttp::SharePointOnlineAuth>("SharePointOnlineAuth", withAsync),
     sleepMs,
     // Sends an HttpRequest, once more where a kept connection ends without an answer. domain is a host name, no URL;
-    // the path stands in the request. What SetRequestHeader has set does not go along, while logins and cookies do. In
-    // a task it does not stop your program.
+    // the path stands in the request. What SetRequestHeader, UserAgent and their like have set does not go along, while
+    // logins and cookies do. In a task it does not stop your program.
     method<&ClsHttp::SynchronousRequest>("SynchronousRequest", withAsync),
     // "%20" and "+" become blanks.
     method<&ClsHttp::UrlDecode>("UrlDecode"),

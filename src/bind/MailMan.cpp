@@ -106,7 +106,7 @@ static constexpr Member own[] = {
     property<&ClsMailMan::get_PopUsername, &ClsMailMan::put_PopUsername>("PopUsername"),
     // Seconds without a word from the server after which a method gives up. 30 at first.
     property<&ClsMailMan::get_ReadTimeout, &ClsMailMan::put_ReadTimeout>("ReadTimeout"),
-    // Gives mails from files the date of today.
+    // Gives the mails of LoadMime, LoadMbx, LoadXmlFile and LoadXmlString the date of today.
     property<&ClsMailMan::get_ResetDateOnLoad, &ClsMailMan::put_ResetDateOnLoad>("ResetDateOnLoad"),
     // Bytes that go out at a time.
     property<&ClsMailMan::get_SendBufferSize, &ClsMailMan::put_SendBufferSize>("SendBufferSize"),

@@ -60,7 +60,7 @@ static constexpr Member own[] = {
     property<&ClsMht::get_UseCids, &ClsMht::put_UseCids>("UseCids"),
     // False leaves out the file names of images, by which some mail programs take them for attachments. True at first.
     property<&ClsMht::get_UseFilename, &ClsMht::put_UseFilename>("UseFilename"),
-    // False does not mark images as a part of the text. True at first.
+    // False, where UseFilename is false, too, does not mark images as a part of the text. True at first.
     property<&ClsMht::get_UseInline, &ClsMht::put_UseInline>("UseInline"),
     // The user, for a page that asks who it is. It goes to the page's own host alone; over plain HTTP only where the
     // server takes Digest or NTLM.

@@ -66,7 +66,7 @@ static constexpr Member own[] = {
     property<&ClsSFtp::get_SyncMustNotMatchDir, &ClsSFtp::put_SyncMustNotMatchDir>("SyncMustNotMatchDir"),
     // Bytes in one message of an upload; 32,000 at first.
     property<&ClsSFtp::get_UploadChunkSize, &ClsSFtp::put_UploadChunkSize>("UploadChunkSize"),
-    // False, as at first, gives the dates of remote files in local time, true in UTC.
+    // False, as at first, gives the dates of remote files in local time, true in UTC. Those of ReadDir are local.
     property<&ClsSFtp::get_UtcMode, &ClsSFtp::put_UtcMode>("UtcMode"),
     // Bytes that the transfer under way, or the last one, has moved. It stops at 4 GB; XferByteCount64 does not.
     property<&ClsSFtp::get_XferByteCount>("XferByteCount"),

@@ -31,7 +31,7 @@ static constexpr Member own[] = {
     property<&ClsUpload::get_PercentUploaded>("PercentUploaded"),
     // 80 at first; Ssl needs 443.
     property<&ClsUpload::get_Port, &ClsUpload::put_Port>("Port"),
-    // An HTTP proxy: its name or address. Empty: none.
+    // An HTTP proxy: its name or address. Empty: none. With Ssl it is the proxy that must speak TLS, and it sees all.
     property<&ClsUpload::get_ProxyDomain, &ClsUpload::put_ProxyDomain>("ProxyDomain"),
     property<&ClsUpload::get_ProxyLogin, &ClsUpload::put_ProxyLogin>("ProxyLogin"),
     property<&ClsUpload::get_ProxyPassword, &ClsUpload::put_ProxyPassword>("ProxyPassword"),

@@ -77,6 +77,7 @@ inline constexpr Member tlsPeerMembers[] = {
 };
 
 // Single ones, for the tables of the classes that have them
+
 // Protocols to offer in the TLS handshake, separated by commas: "h2,http/1.1".
 inline constexpr Member alpnProtocol = property<&_clsTls::get_AlpnProtocol, &_clsTls::put_AlpnProtocol>("AlpnProtocol");
 // Bytes a second at most, also for what is under way. 0: no limit.
@@ -99,7 +100,8 @@ inline constexpr Member connectTimeout =
 // 30,000 at first.
 inline constexpr Member connectTimeoutMs =
     property<&_clsTcp::get_ConnectTimeoutMs, &_clsTcp::put_ConnectTimeoutMs>("ConnectTimeoutMs");
-// False goes to the HTTP proxy for TLS connections alone.
+// Where connections without TLS end that go to the HTTP proxy. True, as at first: at the proxy itself, which wants
+// requests with the whole URL. False: at the host, as with TLS.
 inline constexpr Member httpProxyForHttp =
     property<&_clsTcp::get_HttpProxyForHttp, &_clsTcp::put_HttpProxyForHttp>("HttpProxyForHttp");
 // Takes the IPv6 address of a host that has both kinds.

@@ -48,7 +48,7 @@ inline constexpr Member sshClientMembers[] = {
     // takes no such login. 5: wrong name, password or key. 6: logged in already. 7: the server wants a new password
     // first. 0: it did not fail.
     property<&_clsSshClient::get_AuthFailReason>("AuthFailReason"),
-    // What the server is told of this program.
+    // What the server is told of this program. It must begin with "SSH-2.0-", or servers end the connection.
     property<&_clsSshClient::get_ClientIdentifier, &_clsSshClient::put_ClientIdentifier>("ClientIdentifier"),
     // Why the server ended the connection, as a number of RFC 4253: 2 for an error of protocol, 11 when its program
     // wanted it so. 0: it gave no reason.
