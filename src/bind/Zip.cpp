@@ -12,7 +12,7 @@ static constexpr Member members[] = {
     abortCurrent,
     // The folder in which relative paths of files to add begin; entries are called without it. "." at first.
     property<&ClsZip::get_AppendFromDir, &ClsZip::put_AppendFromDir>("AppendFromDir"),
-    // Whether letter case counts in the names and patterns of entries. False at first.
+    // Whether letter case counts when entries are asked for by name, or unpacked by a pattern. False at first.
     property<&ClsZip::get_CaseSensitive, &ClsZip::put_CaseSensitive>("CaseSensitive"),
     // Has no effect.
     property<&ClsZip::get_ClearArchiveAttribute, &ClsZip::put_ClearArchiveAttribute>("ClearArchiveAttribute"),
@@ -52,12 +52,12 @@ static constexpr Member members[] = {
     // Encrypts in the old way, which every program reads and which is quickly broken: for secrets leave it off.
     // Encryption reads 0 meanwhile.
     property<&ClsZip::get_PasswordProtect, &ClsZip::put_PasswordProtect>("PasswordProtect"),
-    // Stands before the names of files that are added from now on, as in "backup/".
+    // Stands before the names of files that are added from the disk from now on, as in "backup/".
     property<&ClsZip::get_PathPrefix, &ClsZip::put_PathPrefix>("PathPrefix"),
     percentDoneScale,
     // That of passwords in the old way of PasswordProtect.
     property<&ClsZip::get_PwdProtCharset, &ClsZip::put_PwdProtCharset>("PwdProtCharset"),
-    // Where a new archive is written before it replaces that of the same name.
+    // Has no effect: a new archive is written beside the one that it replaces.
     property<&ClsZip::get_TempDir, &ClsZip::put_TempDir>("TempDir"),
     // Marks new entries as text.
     property<&ClsZip::get_TextFlag, &ClsZip::put_TextFlag>("TextFlag"),
@@ -125,11 +125,11 @@ static constexpr Member members[] = {
     method<&ClsZip::ExtractNewer>("ExtractNewer"),
     // NextEntry of the ZipEntry gives the others. null when there is none.
     method<&ClsZip::FirstEntry>("FirstEntry"),
-    // The pattern is for the whole path; "*" stands for any text, also with "/" in it.
+    // The pattern is for the whole path, in letters of any case; "*" stands for any text, also with "/" in it.
     method<&ClsZip::FirstMatchingEntry>("FirstMatchingEntry"),
     // The names of all entries.
     method<&ClsZip::GetDirectoryAsXML>("GetDirectoryAsXML"),
-    // By ZipEntry.EntryID, which stays the same as long as the archive is open.
+    // By ZipEntry.EntryID, which stays the same until WriteZip.
     method<&ClsZip::GetEntryByID>("GetEntryByID"),
     // The first is 0. Gives null when there is none.
     method<&ClsZip::GetEntryByIndex>("GetEntryByIndex"),
@@ -183,7 +183,8 @@ static constexpr Member members[] = {
     method<&ClsZip::WriteBd>("WriteBd", withAsync),
     // Empty when it failed: ask LastMethodSuccess.
     method<&ClsZip::WriteToMemory>("WriteToMemory", withAsync),
-    // Writes FileName, and replaces the archive of that name only when the new one is whole. It stays open.
+    // Writes FileName, and replaces the archive of that name only when the new one is whole. It stays open, but each
+    // ZipEntry has to be asked for anew.
     method<&ClsZip::WriteZip>("WriteZip", withAsync),
     // As WriteZip, and lets the file go.
     method<&ClsZip::WriteZipAndClose>("WriteZipAndClose", withAsync),

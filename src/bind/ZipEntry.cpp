@@ -9,7 +9,7 @@
 namespace quarvel {
 
 // A file or folder in a Zip, as FirstEntry, GetEntryByName and AppendData give it. Changes go into the file when the
-// Zip is written. Once it is deleted from the Zip, all is empty and fails.
+// Zip is written. After WriteZip, and once it is deleted from the Zip, all is empty and fails.
 static constexpr Member members[] = {
     property<&ClsZipEntry::get_Comment, &ClsZipEntry::put_Comment>("Comment"),
     // In bytes; -1 from 4 GB on. As UncompressedLength before it is written.
