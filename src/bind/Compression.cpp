@@ -15,7 +15,8 @@ static constexpr Member members[] = {
     property<&ClsCompression::get_Algorithm, &ClsCompression::put_Algorithm>("Algorithm"),
     // That of the texts which are compressed; "utf-8" at first.
     property<&ClsCompression::get_Charset, &ClsCompression::put_Charset>("Charset"),
-    // For "deflate" and "zlib": from 0 (none) to 9 (smallest and slowest); 6 at first.
+    // For "deflate" and "zlib": from 0 (none) to 9 (smallest and slowest); 6 at first, and always for streams and for
+    // data that come in pieces.
     property<&ClsCompression::get_DeflateLevel, &ClsCompression::put_DeflateLevel>("DeflateLevel"),
     // How methods that end with ENC write bytes as text: "base64", as at first, "base64url", "hex" and others.
     property<&ClsCompression::get_EncodingMode, &ClsCompression::put_EncodingMode>("EncodingMode"),

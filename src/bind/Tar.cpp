@@ -49,7 +49,7 @@ static constexpr Member members[] = {
     property<&ClsTar::get_UntarDiscardPaths, &ClsTar::put_UntarDiscardPaths>("UntarDiscardPaths"),
     // The folder into which archives are unpacked; "." at first. It is made when it is missing.
     property<&ClsTar::get_UntarFromDir, &ClsTar::put_UntarFromDir>("UntarFromDir"),
-    // Unpacks so many entries at most. 0, as at first: all.
+    // Unpacks so many entries of a plain .tar archive at most, and all of any other. 0, as at first: all.
     property<&ClsTar::get_UntarMaxCount, &ClsTar::put_UntarMaxCount>("UntarMaxCount"),
     // Of all that is written; 1000 at first.
     property<&ClsTar::get_UserId, &ClsTar::put_UserId>("UserId"),
