@@ -15,7 +15,8 @@ static constexpr Member members[] = {
     property<&ClsRsa::get_Charset, &ClsRsa::put_Charset>("Charset"),
     // "base64" at first, "hex" and so on: see BinData.GetEncoded.
     property<&ClsRsa::get_EncodingMode, &ClsRsa::put_EncodingMode>("EncodingMode"),
-    // True turns the bytes of signatures and encrypted data round, as some Windows programs want it.
+    // True turns the bytes of signatures round, as some Windows programs want it. In encrypted data it turns each four
+    // bytes, which no other program undoes.
     property<&ClsRsa::get_LittleEndian, &ClsRsa::put_LittleEndian>("LittleEndian"),
     // True leaves the padding at decrypted data.
     property<&ClsRsa::get_NoUnpad, &ClsRsa::put_NoUnpad>("NoUnpad"),
