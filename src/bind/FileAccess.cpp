@@ -10,7 +10,7 @@ namespace quarvel {
 // of large files, OpenForRead and its like open one file at a time, which FileRead, FileWrite and FileSeek work on
 // until FileClose.
 static constexpr Member members[] = {
-    // Where relative paths begin: the folder of the whole program, as process.cwd() has it.
+    // Where relative paths begin: the folder of the whole program.
     property<&ClsFileAccess::get_CurrentDir>("CurrentDir"),
     // True when a read has met the end of the open file. A read that gives exactly the last bytes has not met it yet.
     property<&ClsFileAccess::get_EndOfFile>("EndOfFile"),
@@ -124,7 +124,8 @@ static constexpr Member members[] = {
     method<&ClsFileAccess::ReassembleFile>("ReassembleFile"),
     // Replaces all occurrences in a file. How many they were, or -1.
     method<&ClsFileAccess::ReplaceStrings>("ReplaceStrings", succeedsUnlessNegative),
-    // For the whole program, as process.chdir().
+    // For the whole program. Better take process.chdir(): process.cwd() and path.resolve() go on with the old folder
+    // after this one.
     method<&ClsFileAccess::SetCurrentDir>("SetCurrentDir"),
     // When a file was made can't be changed here: created has no effect.
     method<&ClsFileAccess::SetFileTimes>("SetFileTimes"),
