@@ -56,7 +56,7 @@ declare class Logged extends Outcome {
   readonly Version: string;
 }
 declare class Listening extends Logged {
-  /** Asked now and then while a method works (see HeartbeatMs). A truthy answer stops it. */
+  /** Asked while a method works, as often as HeartbeatMs says: never at first. A truthy answer stops it. */
   AbortCheck: (() => unknown) | null;
   /** Hears how far a method is. A truthy answer stops it. */
   PercentDone: ((percent: number) => unknown) | null;

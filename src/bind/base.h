@@ -8,7 +8,7 @@ namespace quarvel {
 
 // True stops the method that is at work; it is false again when that has ended.
 inline constexpr Member abortCurrent = property<&ClsBase::get_AbortCurrent, &ClsBase::put_AbortCurrent>("AbortCurrent");
-// Milliseconds after which AbortCheck is asked again. 0: never.
+// Milliseconds after which AbortCheck is asked again. 0, as at first: never.
 inline constexpr Member heartbeatMs = property<&ClsBase::get_HeartbeatMs, &ClsBase::put_HeartbeatMs>("HeartbeatMs");
 // The number that PercentDone hears in the end: 100, or 1000 for finer steps.
 inline constexpr Member percentDoneScale =
