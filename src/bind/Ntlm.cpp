@@ -18,8 +18,8 @@ static constexpr Member members[] = {
     property<&ClsNtlm::get_Domain, &ClsNtlm::put_Domain>("Domain"),
     // How messages and challenges are written: "base64" at first, "hex" and so on.
     property<&ClsNtlm::get_EncodingMode, &ClsNtlm::put_EncodingMode>("EncodingMode"),
-    // What the sides agree on, with a letter for each flag of the protocol. "ABCHMQ" at first. "T" has GenType2 send
-    // the names of the server.
+    // What the sides agree on, with a letter for each flag of the protocol. "ABCHMQ" at first. "T" announces the names
+    // of the server, which GenType2 sends.
     property<&ClsNtlm::get_Flags, &ClsNtlm::put_Flags>("Flags"),
     // Of the server. GenType2 needs it.
     property<&ClsNtlm::get_NetBiosComputerName, &ClsNtlm::put_NetBiosComputerName>("NetBiosComputerName"),
