@@ -32,7 +32,7 @@ static constexpr Member members[] = {
     property<&ClsXmlDSigGen::get_Text<&Settings::keyInfoKeyName>,
              &ClsXmlDSigGen::put_Trimmed<&Settings::keyInfoKeyName>>("KeyInfoKeyName"),
     // How the signature tells its key: "KeyValue", as at first, "X509Data" (the certificate), "X509Data+KeyValue",
-    // "KeyName", "Custom" or "None".
+    // "KeyName", "Custom" or "None". "KeyValue" fails for a key that stays on a card or a token.
     property<&ClsXmlDSigGen::get_Text<&Settings::keyInfoType>, &ClsXmlDSigGen::put_Text<&Settings::keyInfoType>>(
         "KeyInfoType"),
     // The Id of the signature. Empty: none.
