@@ -143,9 +143,11 @@ TEST_F(HttpServersTest, TlsServersAreCheckedDirectlyAndThroughAProxy) {
     EXPECT_EQ(get(url), "200 /a");
 
     const ServerProgram proxy([&](int port) {
+        // Of the two addresses that Debian has for localhost, Squid knows the last one alone.
+        write("hosts", "127.0.0.1 localhost\n");
         write("squid.conf",
-              "http_port 127.0.0.1:" + std::to_string(port) +
-                  "\nhttp_access allow all\ncache deny all\naccess_log none\ncache_log /dev/null\n"
+              "http_port 127.0.0.1:" + std::to_string(port) + "\nhosts_file " + folder +
+                  "hosts\nhttp_access allow all\ncache deny all\naccess_log none\ncache_log /dev/null\n"
                   "pid_filename none\nshutdown_lifetime 0 seconds\ncoredump_dir /tmp\nvisible_hostname test\n");
         return std::vector<std::string>{"squid", "-N", "-n", "tls" + std::to_string(port), "-f", folder + "squid.conf"};
     });
