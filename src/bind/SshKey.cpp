@@ -51,7 +51,7 @@ static constexpr Member members[] = {
     // The text of a .ppk file. True encrypts it by Password, which must not be empty.
     method<&ClsSshKey::ToPuttyPrivateKey>("ToPuttyPrivateKey"),
     method<&ClsSshKey::ToRfc4716PublicKey>("ToRfc4716PublicKey"),
-    // With the private half, if there is one, in the clear.
+    // With the private half, if there is one, in the clear. Null for an Ed25519 key.
     method<&ClsSshKey::ToXml>("ToXml"),
 };
 
