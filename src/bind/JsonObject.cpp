@@ -118,7 +118,7 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::HasMember>("HasMember"),
     // By its name in this object. -1: there is none.
     method<&ClsJsonObject::IndexOf>("IndexOf", succeedsUnlessNegative),
-    // 0 when there is none: HasMember tells. For 1.5 or 1e5 take Number(StringOf(path)). Beyond 2 ** 53, as some ids
+    // 0 when there is none: HasMember tells. For 1.5 or 1e5 take Number(StringOf(path)). Beyond `2 ** 53`, as some ids
     // are, a number is rounded here: StringOf gives it as it is.
     method<&ClsJsonObject::IntOf>("IntOf"),
     // Whether there is a null. False when there is nothing: HasMember tells.

@@ -14,7 +14,7 @@ inline constexpr Member jsonItemMembers[] = {
     method<&ClsJsonItems::BoolAt>("BoolAt"),
     // The first is 0.
     method<&ClsJsonItems::DeleteAt>("DeleteAt"),
-    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42. Beyond 2 ** 53, as some ids are, a
+    // 0 for what is no number. Texts that begin with one count: "42 boxes" is 42. Beyond `2 ** 53`, as some ids are, a
     // number is rounded here: StringAt gives it as it is.
     method<&ClsJsonItems::IntAt>("IntAt"),
     // Whether there is a null; false when there is nothing.
