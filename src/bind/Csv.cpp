@@ -25,6 +25,7 @@ static constexpr Member members[] = {
     property<&ClsCsv::get_NumColumns>("NumColumns"),
     property<&ClsCsv::get_NumRows>("NumRows"),
     uncommonOptions,
+    // The first is 0. True also when there is none.
     method<&ClsCsv::DeleteColumn>("DeleteColumn"),
     // Letter case counts.
     method<&ClsCsv::DeleteColumnByName>("DeleteColumnByName"),
