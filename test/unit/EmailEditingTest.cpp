@@ -89,6 +89,21 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
     }
 }
 
+// Some programs write both texts so.
+TEST_F(EmailEditing, ReplacesAnHtmlTextBesideThePlainOne) {
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { setBody("<b>", html); }, "text/plain=Hi, text/html=<b>"},
+        {[&] { addBody("Bye", text); }, "text/plain=Bye, text/html=<p>"},
+        {[&] { addImage(); }, "text/plain=Hi, multipart/related(text/html=<p>, image/png=x)"},
+        {[&] { mail->removeAlternative(html, quiet); }, "text/plain=Hi"},
+    };
+    for (auto& [work, expected] : cases) {
+        load(::mail("mixed", {leaf(text, "Hi"), leaf(html, "<p>")}));
+        work();
+        EXPECT_EQ(shape(mail->root()), "multipart/mixed(multipart/alternative(" + std::string(expected) + "))");
+    }
+}
+
 TEST_F(EmailEditing, TakesAlternativesAway) {
     setBody("Hi", text);
     addBody("<p>", html);

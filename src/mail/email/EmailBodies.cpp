@@ -107,6 +107,21 @@ MimeMessage2* Email2::setBody(DataBuffer& body, bool isText, TextView mediaType,
 
 // Alternatives
 
+// The text may stand with its images, and many mails don't say of what type that enclosure is.
+static bool isTextOfType(const MimeMessage2& part, TextView mediaType) {
+    const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
+    return part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
+           (text && text->getContentType().equalsNoCase(mediaType));
+}
+
+// In a mixed enclosure; none for a file.
+static MimeMessage2* findHtmlText(const MimeMessage2& mixed, LogBase& log) {
+    for (int i = 0; i < mixed.getNumParts(); ++i)
+        if (isTextOfType(*mixed.getPart(i), "text/html") && !isEmailAttachment(*mixed.getPart(i), true, log))
+            return mixed.getPart(i);
+    return nullptr;
+}
+
 // The text that is there becomes one of them.
 MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
     if (MimeMessage2* found = findEnclosure(root(), Enclosure::alternative)) return *found;
@@ -122,6 +137,10 @@ MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
     if (const MimeMessage2* first = root().getPart(index))
         if (isEnclosure(*first, Enclosure::related) || (first->isText() && !isEmailAttachment(*first, true, log)))
             enclosure->addPart(root().detachPart(index));
+    // An HTML text beside the plain one would stay behind a new one.
+    const MimeMessage2* text = enclosure->getPart(0);
+    if (MimeMessage2* html = text && text->getContentType().equals("text/plain") ? findHtmlText(root(), log) : nullptr)
+        enclosure->addPart(detachFromParent(*html));
     root().prependPart(std::move(enclosure));
     return *root().getPart(0);
 }
@@ -154,13 +173,6 @@ bool Email2::addAlternativePart(Part part, TextView mediaType, LogBase& log) {
     return true;
 }
 
-// The text may stand with its images, and many mails don't say of what type that enclosure is.
-static bool isTextOfType(const MimeMessage2& part, TextView mediaType) {
-    const MimeMessage2* text = isEnclosure(part, Enclosure::related) ? part.getPart(0) : &part;
-    return part.contentTypeFields().m_typeParam.equalsNoCase(mediaType) ||
-           (text && text->getContentType().equalsNoCase(mediaType));
-}
-
 // Some mail programs have the files there, too, before or behind the text.
 static const MimeMessage2* findTextAmongFiles(const MimeMessage2& mixed, LogBase& log) {
     for (int i = 0; i < mixed.getNumParts(); ++i)
@@ -170,6 +182,7 @@ static const MimeMessage2* findTextAmongFiles(const MimeMessage2& mixed, LogBase
 
 void Email2::removeAlternative(TextView mediaType, LogBase& log) {
     LogContextExitor context(log, "removeAlternative");
+    if (mediaType.view() == "text/html") joinTexts(log);
     MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
     if (!enclosure) return verbose(log, "No alternative enclosure found.");
     for (int i = 0; i < enclosure->getNumParts(); ++i) {
@@ -194,6 +207,10 @@ void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
     log.LogDataSb("sbCt", first->getContentType());
     if (first->getContentType().equals("text/plain") && !isEmailAttachment(*first, true, log))
         ensureAlternativeEnclosure(log);
+}
+
+void Email2::joinTexts(LogBase& log) {
+    if (isEnclosure(root(), Enclosure::mixed) && findHtmlText(root(), log)) moveMtMixedPlainTextToAlt(log);
 }
 
 void Email2::convertToMultipartX(TextView multipartType, LogBase& log) {

@@ -83,6 +83,7 @@ void Email2::removeAttachedMessages() {
 void Email2::addRelatedItem(Part part, LogBase& log) {
     if (!part) return;
     if (MimeMessage2* related = findRelatedEnclosure(root())) return related->addPart(std::move(part));
+    joinTexts(log);
     MimeMessage2* alternative = findEnclosure(root(), Enclosure::alternative);
     if (!alternative && !isEnclosure(root(), Enclosure::mixed)) {
         convertToMultipartX("multipart/related", log);
