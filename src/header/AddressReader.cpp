@@ -24,20 +24,13 @@ public:
 
     std::string text;  // of the last word, quoted string or encoded word
 
-    // Comments may stand in others.
-    void skipComment() {
+    // Behind an address there may be comments, and the end of a group, with which some programs part addresses.
+    bool isGroupOver() {
+        while (skipComment()) continue;
         const size_t from = m_text.find_first_not_of(blanks, m_at);
-        if (m_noMoreComments || from == npos || m_text[from] != '(') return;
-        int depth = 0;
-        for (size_t i = from; i < m_text.size(); ++i) {
-            if (m_text[i] == '\\')
-                ++i;
-            else if (m_text[i] == '(')
-                ++depth;
-            else if (m_text[i] == ')' && --depth == 0)
-                return (void)(m_at = i + 1);
-        }
-        m_noMoreComments = true;
+        if (from == npos || m_text[from] != ';') return false;
+        m_at = m_text.find_first_not_of("; \t\r\n", from);
+        return true;
     }
 
     Token next() {
@@ -58,6 +51,23 @@ public:
     }
 
 private:
+    // It may have others in it.
+    bool skipComment() {
+        const size_t from = m_text.find_first_not_of(blanks, m_at);
+        if (m_noMoreComments || from == npos || m_text[from] != '(') return false;
+        int depth = 0;
+        for (size_t i = from; i < m_text.size(); ++i) {
+            if (m_text[i] == '\\')
+                ++i;
+            else if (m_text[i] == '(')
+                ++depth;
+            else if (m_text[i] == ')' && --depth == 0)
+                return (m_at = i + 1, true);
+        }
+        m_noMoreComments = true;
+        return false;
+    }
+
     // What begins like an encoded word and is none is a word like others: addresses may follow it.
     bool encodedWord() {
         if (m_noMoreWords || m_text.substr(m_at, 2) != "=?") return false;
@@ -80,12 +90,10 @@ private:
             m_at = std::min(m_text.find_first_of(ends, m_at), m_text.size());
             return m_at < m_text.size() && m_text[m_at] == '@';
         };
-        // Behind a host, a comment may begin at once, and a group may end.
-        const bool isAddress = goTo({" \t\r\n\0<>\",@", 10});
-        if (isAddress) goTo({" \t\r\n\0<>\",(", 10});
+        // What isGroupOver looks for may follow a host at once.
+        if (goTo({" \t\r\n\0<>\",@", 10})) goTo({" \t\r\n\0<>\",(;", 11});
         if (m_at == from) ++m_at;  // a zero byte
         text = m_text.substr(from, m_at - from);
-        if (isAddress && text.ends_with(';')) text.pop_back();
         return Token::word;
     }
 
@@ -184,8 +192,8 @@ bool _qvEmailAddress::readList(TextView text, List& list, int maxItems, int dept
     };
     Tokenizer tokens(text);
     for (Token previous = Token::end; list.getSize() < maxItems;) {
-        if (state == afterAddress) tokens.skipComment();
-        Token token = tokens.next();
+        const bool isBehindAddress = state == afterAddress || state == inAngle;
+        Token token = isBehindAddress && tokens.isGroupOver() ? Token::comma : tokens.next();
         bool isText = token == Token::word || token == Token::quoted || token == Token::encodedWord;
         if (token == Token::end) {
             finishName();
