@@ -26,7 +26,7 @@ private:
 }  // namespace
 
 bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule::File& target,
-              const PartReader& readTarget, LogBase& log) {
+              const PartReader& readTarget, LogBase& log, bool readsBeginning) {
     constexpr int64_t most = 32768;
     if (target.lastModified < source.lastModified || target.size >= source.size) return false;
     const int64_t count = std::min(target.size, most), end = target.size - count;
@@ -44,8 +44,11 @@ bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule:
     // Whoever takes the last lines out of a file leaves whole ones, and no whole blocks, as most uploads do.
     constexpr int64_t block = 256;
     if (target.size % block && expected.lastByte() == '\n') return false;
-    // Nothing may stand behind the end. A database that shrinks may keep that, but not its beginning.
-    if (!isSame(end, count + 1) || (end > 0 && !(read(0) && isSame(0, count)))) return false;
+    // Nothing may stand behind the end.
+    if (!isSame(end, count + 1)) return false;
+    // Other files may end in zeros, too, and a database that shrinks may keep its end, but not its beginning.
+    const bool hasZeros = expected.text().find_first_not_of('\0') == std::string_view::npos;
+    if (end > 0 && (readsBeginning || hasZeros) && !(read(0) && isSame(0, count))) return false;
     // Who still sends it must be left alone: where two do, and one breaks off, there may be a gap that nobody finds.
     if (count) platform::sleepMs(2000);
     Part more{1};

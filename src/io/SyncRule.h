@@ -29,11 +29,11 @@ struct SyncRule {
 };
 
 // An upload that broke off leaves the beginning of its source, newer than that: a rule may take it for the whole file.
-// So the last and the first bytes of such a target are compared. The reader gives so many from a place on, where they
-// are there, or more.
+// So the last bytes of such a target are compared, and the first ones unless they cost too much. The reader gives so
+// many from a place on, where they are there, or more.
 using PartReader = std::function<bool(int64_t start, int64_t count, _qvOutput& out)>;
 [[nodiscard]] bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule::File& target,
-                            const PartReader& readTarget, LogBase& log);
+                            const PartReader& readTarget, LogBase& log, bool readsBeginning = true);
 
 // A rule as programs name it, by a number, and as logs do.
 struct SyncMode {

@@ -233,21 +233,23 @@ test('trees follow each other', async (t) => {
 test('a tree goes up whole, or the result is false', async (t) => {
   const folder = folderOf(t);
   const denies = (commands, where = '') => (root) => [`<Directory ${root}/home${where}>`, `<Limit ${commands}>`, 'DenyAll', '</Limit>', '</Directory>'];
-  const files = { 'also/in': 'in', big: 'x'.repeat(1e6), 'closed/quota': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
+  const files = { 'also/in': 'in', 'closed/quota': 'in', cut: 'was empty', other: 'longer here', run: 'new' };
   const source = makeTree(`${folder}/source`, files);
   const names = (root) => treeOf(root).map(([name, content]) => (content === 'folder' ? `${name}/` : name));
   for (const [lines, ...refused] of [[undefined], [denies('STOR', '/closed'), 'closed/quota'], [denies('MKD'), 'closed/', 'closed/quota']]) {
-    const server = await startProftpd(t, lines), success = refused.length === 0;
+    const server = await startProftpd(t, lines), success = refused.length === 0, length = success ? 4e7 : 1e6;
+    makeTree(source, { big: files.big = 'xy'.repeat(length / 2) });
     fs.mkdirSync(`${server.home}/also`);
-    assert.strictEqual(connected(server, await startCutter(t, 3e5)).PutTree(source), false);
+    assert.strictEqual(connected(server, await startCutter(t, length * 0.95)).PutTree(source), false);
     const { size } = fs.statSync(`${server.home}/big`);
-    assert.ok(size > 0 && size < 1e6);
+    assert.ok(size > 0 && size < length);
     // What broke off is sent again; what is another file stays.
     makeTree(server.home, { cut: '', other: 'there', run: 'old' });
     fs.chmodSync(`${server.home}/run`, 0o755);
     fs.utimesSync(`${server.home}/run`, 1e9, 1e9);
-    const ftp = connected(server, { AutoGetSizeForProgress: true });
+    const ftp = connected(server, { AutoGetSizeForProgress: true, KeepSessionLog: true });
     assert.strictEqual(ftp.SyncRemoteTree(source, 2), success, ftp.LastErrorText);
+    assert.strictEqual(ftp.SessionLog.match(/RETR big/g).length, success ? 1 : 2);  // of a large one, only the end
     if (!success) assert.match(ftp.LastReply, /^550 /);
     assert.deepStrictEqual(names(server.home), names(source).filter((name) => !refused.includes(name)));
     for (const name of ['big', 'cut', 'other', 'run']) assert.strictEqual(fs.readFileSync(`${server.home}/${name}`, 'utf8'), name === 'other' ? 'there' : files[name]);

@@ -218,14 +218,15 @@ private:
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
                const SyncRule::File& here) {
         TentativeLog log(m_walk.log);
-        // FTP has no way to stop before the end that all servers survive.
+        // FTP has no way to stop before the end that all servers survive: who asks for the beginning gets all.
+        const bool isSmall = there.size <= 32 << 20;
         const auto readEnd = [&](int64_t start, int64_t, _qvOutput& out) {
             m_walk.io.initFlags();
             if (m_walk.engine.downloadEnd(name, start, there.size, out, m_walk.io, log)) return true;
             m_isStopped = !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError();
             return false;
         };
-        return brokeOff(local, here, there, readEnd, log) || (m_isStopped && log.failed());
+        return brokeOff(local, here, there, readEnd, log, isSmall) || (m_isStopped && log.failed());
     }
 
     bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
