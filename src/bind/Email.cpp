@@ -135,7 +135,7 @@ static constexpr Member own[] = {
     method<&ClsEmail::AddMultipleBcc>("AddMultipleBcc"),
     // As AddMultipleTo.
     method<&ClsEmail::AddMultipleCC>("AddMultipleCC"),
-    // As in `Ann <ann@example.com>, bob@example.com`. Semicolons part addresses only where there are no commas.
+    // As in `Ann <ann@example.com>, bob@example.com`. Semicolons part addresses, too.
     method<&ClsEmail::AddMultipleTo>("AddMultipleTo"),
     // Beside the HTML text that is there, for readers that show no HTML.
     method<&ClsEmail::AddPlainTextAlternativeBody>("AddPlainTextAlternativeBody"),
@@ -171,7 +171,8 @@ static constexpr Member own[] = {
     // Encrypts all texts and attachments with a password, but not the header. Only AesDecrypt can read them: for other
     // programs there is SendEncrypted.
     method<&ClsEmail::AesEncrypt>("AesEncrypt"),
-    // To the text that Body gives.
+    // To the text that Body gives. Meant for mails that you write: where others have their text in pieces, as mailing
+    // lists do, some of it then stands there twice.
     method<&ClsEmail::AppendToBody>("AppendToBody"),
     // "FixRelated" puts pictures that the HTML text shows, and that came as attachments, where they belong.
     method<&ClsEmail::ApplyFixups>("ApplyFixups"),
