@@ -125,7 +125,7 @@ size_t closingQuote(std::string_view text, size_t open) {
 }
 
 // What stands for a character that would mislead the list's reader.
-constexpr std::pair<char, char> protectedChars[] = {{'@', 1}, {'<', 2}, {'>', 3}, {',', 4}};
+constexpr std::pair<char, char> protectedChars[] = {{'@', 1}, {'<', 2}, {'>', 3}, {',', 4}, {'"', 5}};
 
 void protect(std::string& text, size_t from, size_t to, std::string_view which) {
     for (size_t i = from; i < to; ++i)
@@ -138,27 +138,37 @@ void unprotect(XString& text) {
         if (text.getUtf8Sb().containsChar(uint8_t(mark))) text.getUtf8SbRw().replaceChar(uint8_t(mark), uint8_t(plain));
 }
 
-// Quotes and comments hold no sender, whatever they look like. A "(" that is never closed begins no comment.
-void protectAsides(std::string& text) {
+// From each "(" to the ")" that closes it, in order. One that is never closed begins no comment.
+std::vector<std::pair<size_t, size_t>> findComments(std::string_view text) {
     std::vector<size_t> opened;
-    std::vector<std::pair<size_t, size_t>> asides;
+    std::vector<std::pair<size_t, size_t>> found;
     for (size_t i = 0; i < text.size(); ++i) {
-        const size_t close = text[i] == '"' ? closingQuote(text, i) : npos;
-        if (close != npos) {
-            asides.emplace_back(i, close);
-            i = close;
-        } else if (text[i] == '\\') {
+        if (text[i] == '\\') {
             ++i;
         } else if (text[i] == '(') {
             opened.push_back(i);
         } else if (text[i] == ')' && !opened.empty()) {
-            asides.emplace_back(opened.back(), i);
+            found.emplace_back(opened.back(), i);
             opened.pop_back();
         }
     }
-    // The outer ones come last, and have the others in them.
-    for (size_t done = text.size(); !asides.empty(); asides.pop_back())
-        if (auto [from, to] = asides.back(); from < done) protect(text, done = from, to, "@<>,");
+    std::ranges::sort(found);
+    return found;
+}
+
+// Quotes and comments hold no sender, whatever they look like. A quote in a comment is none, nor the other way round.
+void protectAsides(std::string& text) {
+    const auto comments = findComments(text);
+    auto comment = comments.begin();
+    for (size_t i = 0; i < text.size(); ++i) {
+        while (comment != comments.end() && comment->first < i) ++comment;
+        const bool isComment = comment != comments.end() && comment->first == i;
+        const size_t close = isComment ? comment->second : text[i] == '"' ? closingQuote(text, i) : npos;
+        if (close != npos)
+            protect(text, i, close, isComment ? "@<>,\"" : "@<>,"), i = close;
+        else if (text[i] == '\\')
+            ++i;
+    }
 }
 
 std::string_view trimmed(std::string_view text) {
@@ -237,7 +247,7 @@ bool _qvEmailAddress::loadSingleEmailAddr(TextView given, int depth, LogBase& lo
     LogContextExitor context(log, "loadSingleEmailAddr");
     clear();
     std::string text(given.view());
-    std::erase_if(text, [](char c) { return c >= 1 && c <= 4; });
+    std::erase_if(text, [](char c) { return c >= 1 && c <= 5; });
     protectAsides(text);
 
     size_t open = text.find('<');
@@ -263,10 +273,11 @@ bool _qvEmailAddress::loadSingleEmailAddr(TextView given, int depth, LogBase& lo
     List list;
     if (!readList(text, list, 1, depth + 1, log) || list.getSize() == 0) return false;
     *this = std::move(*list.elementAt(0));
+    const bool hasAddress = address.containsSubstringUtf8("@");  // outside of quotes and comments
     unprotect(displayName);
     unprotect(address);
-    if (displayName.isEmpty() && address.containsSubstringUtf8("<") && address.containsSubstringUtf8(">") &&
-        !address.beginsWithUtf8("\"", false)) {
+    if (!hasAddress && displayName.isEmpty() && address.containsSubstringUtf8("<") &&
+        address.containsSubstringUtf8(">") && !address.beginsWithUtf8("\"", false)) {
         List inside;
         if (readList(address, inside, 1, depth + 1, log) && inside.getSize()) *this = std::move(*inside.elementAt(0));
     }

@@ -61,6 +61,9 @@ TEST(MailAddress, ReadsOneWithAnythingInItsName) {
         {"\"Smith \\\"J\\\", Joe\" <joe@x.com>", "Smith \"J\", Joe|joe@x.com"},
         {"\"Joe\" \"<ann@y.org>\" <joe@x.com>", "Joe<ann@y.org>|joe@x.com"},
         {"joe@x.com (<ann@y.org>)", "|joe@x.com"},
+        {"\"ann@y.org\" (\"x) <joe@x.com>", "ann@y.org(\"x)|joe@x.com"},
+        {"(<ann@y.org>)joe@x.com", "|(<ann@y.org>)joe@x.com"},
+        {"\"Joe <joe@x.com>\"", "Joe|joe@x.com"},
         {"(ann@y.org) joe@x.com", "(ann@y.org)|joe@x.com"},
         {"Joe :( <joe@x.com>", "Joe :(|joe@x.com"},
         {" , ", "none"}};
