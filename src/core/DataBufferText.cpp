@@ -39,12 +39,15 @@ int DataBuffer::detectObviousCodePage() const {
     for (const auto& row : marks)
         if (text().starts_with(row.mark)) return row.codePage;
 
-    // Latin text in UTF-16 has a zero in every second byte; a few, or one in eight, are enough.
-    constexpr size_t enough = 32;
-    size_t share = std::max<size_t>(getSize() / 8, 1);
+    // Latin text in UTF-16 has a zero in every second byte; a few, or one in eight, are enough. Whole runs of them are
+    // in logs of any charset where a machine went down.
+    constexpr ptrdiff_t enough = 32;
+    const ptrdiff_t share = std::max<ptrdiff_t>(getSize() / 8, 1);
+    const auto isZero = [&](size_t i) { return i < getSize() && getData()[i] == 0; };
     for (size_t first : {1, 0}) {
-        size_t zeros = 0;
-        for (size_t i = first; i < getSize() && zeros <= enough; i += 2) zeros += getData()[i] == 0;
+        ptrdiff_t zeros = 0;
+        for (size_t i = first; i < getSize() && zeros <= enough; i += 2)
+            if (isZero(i)) zeros += isZero(i ^ 1) ? -1 : 1;
         if (zeros > enough || zeros >= share) return first == 1 ? 1200 : 1201;
     }
     return -1;

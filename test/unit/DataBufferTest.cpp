@@ -177,6 +177,7 @@ TEST(DataBuffer, TellsWhatTextItHolds) {
         {{"\xFF\xFE\x41\0", 4}, 1200},
         {{"\x41\0\x42\0", 4}, 1200},
         {{"\0\x41\0\x42", 4}, 1201},
+        {{"a log\n\0\0\0\0\0goes on", 18}, -1},
         {"plain", -1},
         {"", -1},
     };
