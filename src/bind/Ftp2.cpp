@@ -355,8 +355,8 @@ static constexpr Member own[] = {
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
     // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote. A file that breaks off
     // stays there in part, and the next call sends it again, where the server knows REST: any that is empty there, or
-    // that is the beginning of the local one and ends within a line. Over 32 MB, its last bytes alone tell that. For
-    // clocks see SyncLocalTree.
+    // that is the beginning of the local one and ends within a line. So it reads the end of each that is newer and
+    // shorter there; over 32 MB, that alone tells. For clocks see SyncLocalTree.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly makes missing folders there, but sends no
     // file: SyncPreview lists those that would go.

@@ -47,8 +47,8 @@ bool brokeOff(TextView sourcePath, const SyncRule::File& source, const SyncRule:
     // Nothing may stand behind the end.
     if (!isSame(end, count + 1)) return false;
     // Other files may end in zeros, too, and a database that shrinks may keep its end, but not its beginning.
-    const bool hasZeros = expected.text().find_first_not_of('\0') == std::string_view::npos;
-    if (end > 0 && (readsBeginning || hasZeros) && !(read(0) && isSame(0, count))) return false;
+    const bool onlyZeros = expected.text().find_first_not_of('\0') == std::string_view::npos;
+    if (end > 0 && (readsBeginning || onlyZeros) && !(read(0) && isSame(0, count))) return false;
     // Who still sends it must be left alone: where two do, and one breaks off, there may be a gap that nobody finds.
     if (count) platform::sleepMs(2000);
     Part more{1};
