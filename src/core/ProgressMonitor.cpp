@@ -113,9 +113,8 @@ void ProgressMonitor::clearAbort() {
     m_silentMs = 0;
 }
 
-bool ProgressMonitor::abortCheck(LogBase& log, uint32_t waitedMs) {
+bool ProgressMonitor::abortCheck(LogBase& log) {
     if (isAborted(log)) return true;
-    m_silentMs += waitedMs;
     if (endedInSilence()) return m_aborted = true;
     if (m_listener->abortRequested || m_nobody.abortRequested) return m_aborted = true;
     if (m_heartbeatMs == 0) return false;

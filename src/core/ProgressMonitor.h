@@ -32,14 +32,16 @@ public:
     int64_t getConsumed() const { return m_consumed; }
     int64_t getRemaining() const { return m_total - m_consumed; }
 
-    // True: stop. An engine asks in every loop. Who waits for a peer tells how long it has since it last asked.
-    bool abortCheck(LogBase& log, uint32_t waitedMs = 0);
+    // True: stop. An engine asks in every loop.
+    bool abortCheck(LogBase& log);
     // True when an abort was seen or is wished; asks nobody.
     bool isAborted(LogBase& log);
     // Asks from any thread to stop: for an object that keeps its monitor between calls.
     void requestAbort() { m_nobody.abortRequested = true; }
     // The same, but who still hears from his peer may finish.
     void requestAbortWhenSilent() { m_endsWhenSilent = true; }
+    // Who waits for a peer tells how long.
+    void noteSilence(uint32_t ms) { m_silentMs += mayBeSilent ? 0 : ms; }
     bool endedInSilence() const { return m_endsWhenSilent && m_silentMs >= longestSilenceMs; }
     bool endsWhenSilent() const { return m_endsWhenSilent; }
     // Forgets that, and an abort that was seen. A listener's own wish to stop stays.
@@ -53,6 +55,7 @@ public:
     bool accountingSuspended = false;  // amounts are not counted
     bool heartbeatSuspended = false;   // consumeProgress asks nobody
     bool holdFinalPercent = false;     // the last percentage waits for consumeRemaining
+    bool mayBeSilent = false;          // the peer has reason to be, so that noteSilence counts nothing
 
     // Gives the milliseconds by which heartbeats are measured. Tests script it.
     static uint32_t (*clock)();

@@ -112,15 +112,20 @@ TEST_F(ProgressMonitorTest, AnAbortSeenStaysSeen) {
 TEST_F(ProgressMonitorTest, StopsWhenThePeerHasFallenSilent) {
     ProgressMonitor monitor(&listener, 0, 100, 0);
     constexpr uint32_t longMs = 5000, shortMs = 1500;
-    EXPECT_FALSE(monitor.abortCheck(log, longMs));  // nobody minds
+    monitor.noteSilence(longMs);
+    EXPECT_FALSE(monitor.abortCheck(log));  // nobody minds
     monitor.requestAbortWhenSilent();
     EXPECT_TRUE(monitor.abortCheck(log));
     monitor.clearAbort();
     monitor.requestAbortWhenSilent();
     for (int i = 0; i < 3; ++i) {
-        EXPECT_FALSE(monitor.abortCheck(log, shortMs));
+        monitor.noteSilence(shortMs);
+        EXPECT_FALSE(monitor.abortCheck(log));
         monitor.consumeProgressNoAbort(1, log);
     }
+    monitor.mayBeSilent = true;
+    monitor.noteSilence(longMs);
+    EXPECT_FALSE(monitor.abortCheck(log));
 }
 
 TEST_F(ProgressMonitorTest, StopsForWhoeverAsksFromOutside) {

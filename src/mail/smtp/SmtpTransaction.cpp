@@ -325,18 +325,15 @@ bool SmtpConnImpl::sendData(SmtpSend& send, const SocketParams& io, LogBase& log
 // Only the server's answer tells whether the mail is sent. So it has a little time for it even when the application
 // wants to stop, and all of it when somebody just closes the connection: many look for viruses first.
 bool SmtpConnImpl::endData(const SocketParams& io, LogBase& log) {
-    if (!m_talk.awaitLine(settings.idleTimeoutMs, io, log) && io.found.aborted) {
+    if (io.monitor()) io.monitor()->mayBeSilent = true;
+    const bool isAnswered = m_talk.awaitLine(settings.idleTimeoutMs, io, log);
+    if (io.monitor()) io.monitor()->mayBeSilent = false;
+    if (!isAnswered && io.found.aborted) {
         constexpr uint32_t graceMs = 1000;
-        const bool isClosing = io.monitor() && io.monitor()->endedInSilence();
-        ProgressMonitor patient(isClosing ? &io.monitor()->getProgressEvent() : nullptr, 0, 100, 0);
         LogNull quiet;
-        if (!m_talk.awaitLine(isClosing ? settings.idleTimeoutMs : graceMs, SocketParams(&patient), quiet)) {
+        if (!m_talk.awaitLine(graceMs, SocketParams(), quiet)) {
             setFailReason("Aborted");
             return fail(log, "Aborted by application callback at DATA terminator.");
-        }
-        if (isClosing) {
-            io.monitor()->clearAbort();
-            io.monitor()->requestAbortWhenSilent();
         }
     }
     SmtpReply reply;

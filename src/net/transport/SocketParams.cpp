@@ -9,8 +9,8 @@ void SocketParams::initFlags() const {
     found.connectFailReason = noFailure;
 }
 
-bool SocketParams::queryAbort(LogBase& log, uint32_t waitedMs) const {
-    return log.abortRequested() || (monitor() && monitor()->abortCheck(log, waitedMs));
+bool SocketParams::queryAbort(LogBase& log) const {
+    return log.abortRequested() || (monitor() && monitor()->abortCheck(log));
 }
 
 bool SocketParams::checkAborted(LogBase& log) const {

@@ -83,7 +83,7 @@ public:
     bool hasNonTimeoutError() const { return found.aborted || found.fatal || found.closed || found.connectFailed; }
     bool hasOnlyTimedOut() const { return found.timedOut && !hasNonTimeoutError(); }
     // Asked between waits. It changes nothing, so the next who asks sees the same abort.
-    bool queryAbort(LogBase& log, uint32_t waitedMs = 0) const;
+    bool queryAbort(LogBase& log) const;
     void logSocketResults(TextView tag, LogBase& log) const;
 
     bool isSocketContext() const override { return true; }

@@ -88,7 +88,8 @@ bool QuarvelSocket::waitFor(const Handle& socket, Direction direction, uint32_t 
             io.found.timedOut = true;
             return false;
         }
-        if (io.queryAbort(log, step)) {
+        if (io.monitor()) io.monitor()->noteSilence(step);
+        if (io.queryAbort(log)) {
             io.found.aborted = true;
             return false;
         }
