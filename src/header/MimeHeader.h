@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/HeapTally.h"
 #include "header/MimeField.h"
 
 namespace quarvel {
@@ -99,7 +100,9 @@ public:
     bool mimeHeaderToXml(ClsXml& parent, int codePage, const ExtPtrArray<_qvEmailAddress>* hiddenRecipients,
                          LogBase& log) const;
     size_t estimateSize() const;
-    size_t getHeapSize() const { return m_fields.size() * 60; }
+    size_t getHeapSize() const {
+        return sampledHeapSize(m_fields.size(), [&](size_t i) { return 60 + m_fields[i]->estimateSize(); });
+    }
 
 private:
     int outputCodePage(int codePage) const;

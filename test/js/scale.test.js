@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
-const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -122,6 +122,9 @@ const cases = {
     const texts = Array.from({ length: count }, (_, i) => `--x\r\nContent-Type: text/x${i}\r\n\r\na${i}\r\n`).join('');
     assert.ok(mail.SetFromMimeText(`Content-Type: multipart/alternative; boundary=x\r\n\r\n${texts}--x--\r\n`));
     for (let i = 0; i < mail.NumAlternatives; i++) if (mail.GetAlternativeBody(i) !== `a${i}`) assert.fail(i);
+    const header = new Mime();
+    assert.ok(header.LoadMime(`${'a: b\r\n'.repeat(count)}\r\n`));
+    for (let i = 0; i < header.NumHeaderFields; i++) if (header.GetHeaderFieldName(i) !== 'a') assert.fail(i);
   },
   'a DKIM signature of many tags over fields of many names': () => {
     const dkim = Object.assign(new Dkim(), { DkimDomain: 'a.test', DkimSelector: 'b' }), key = new PrivateKey(), mail = new BinData();

@@ -191,8 +191,8 @@ size_t MimeMessage2::getHeapSize(bool withParts) const {
     auto shareOf = [](const DataBuffer& buffer, const Lender& lender) {
         return buffer.isBorrowed() ? buffer.getSize() / size_t(std::max(1L, lender.use_count())) : buffer.getCapacity();
     };
-    size_t size = sizeof *this + m_header.estimateSize() + m_header.getHeapSize() + shareOf(m_body, m_bodyLender) +
-                  shareOf(m_rawMime, m_rawLender);
+    size_t size =
+        sizeof *this + m_header.getHeapSize() + shareOf(m_body, m_bodyLender) + shareOf(m_rawMime, m_rawLender);
     if (m_sentBytes) size += m_sentBytes->getSize() / size_t(std::max(1L, m_sentBytes.use_count()));
     if (withParts)
         for (const Part& part : m_parts) size += part->getHeapSize(true);
