@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
-const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -221,6 +221,10 @@ const cases = {
     // To find that there is none costs a way through the whole document.
     assert.ok(!verifies(sign(2000).replace(/"#p/g, '"#q')));
     assert.match(signature.LastErrorText, /too many references for a document of this size/);
+  },
+  'a key whose number has a million digits': () => {
+    const number = 'abcd'.repeat(4 * count);
+    assert.equal(new PublicKey().LoadXml(`<RSAKeyValue><Modulus>${number}</Modulus><Exponent>AQAB</Exponent></RSAKeyValue>`), false);
   },
   'a signature that brings thousands of signers and certificates': () => {
     const cert = new Cert(), key = new PrivateKey(), vedor = new Vedor2(), text = Buffer.from('text');

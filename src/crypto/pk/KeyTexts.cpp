@@ -65,6 +65,15 @@ bool _qvPublicKey::loadPemBlock(const PemCoder& pem, TextView password, LogBase&
     return true;
 }
 
+// No key has larger numbers, and to write one as ASN.1 takes a time that grows with the square of its size.
+static bool decodeNumber(TextView base64, mp_int& out) {
+    constexpr size_t maxSize = 4096;
+    SecretBytes bytes;
+    if (!decodeWholeBase64(base64, bytes) || bytes.isEmpty() || bytes.getSize() > maxSize) return false;
+    mpIntFromBytes(bytes.bytes(), out);
+    return true;
+}
+
 // XML
 
 bool readKeyXmlNumber(ClsXml& xml, TextView tag, mp_int& out, LogBase& log) {
@@ -78,14 +87,10 @@ bool readKeyXmlNumber(ClsXml& xml, TextView tag, mp_int& out, LogBase& log) {
     }
     content.replaceAllOccurrences("&#13;", "");
     content.replaceAllOccurrences("&#xD;", "");
-    SecretBytes bytes;
-    if (!decodeWholeBase64(content, bytes) || bytes.isEmpty()) {
-        log.LogError("The number is no base64.");
-        log.LogData("tag", tag);
-        return false;
-    }
-    mpIntFromBytes(bytes.bytes(), out);
-    return true;
+    if (decodeNumber(content, out)) return true;
+    log.LogError("The number is no base64.");
+    log.LogData("tag", tag);
+    return false;
 }
 
 bool _qvPublicKey::loadRsaXml(ClsXml& xml, LogBase& log) {
@@ -123,11 +128,9 @@ bool _qvPublicKey::loadAnyXml(ClsXml& xml, LogBase& log) {
 bool jwkGetMpInt(ClsJsonObject& jwk, TextView member, mp_int& out, LogBase& log) {
     StringBuffer text;
     text.setSecure(true);
-    SecretBytes bytes;
     bool decoded = jwk.getStringOf(member, text, log);
     text.base64UrlToStd();
-    if (decoded && decodeWholeBase64(text, bytes) && !bytes.isEmpty())
-        return (mpIntFromBytes(bytes.bytes(), out), true);
+    if (decoded && decodeNumber(text, out)) return true;
     log.LogError("The JWK has no valid number of this name.");
     log.LogData("member", member);
     return false;
