@@ -1,10 +1,12 @@
 #include "header/MimeHeader.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "core/Ascii.h"
 #include "core/LogBase.h"
 #include "core/PtrArray.h"
+#include "core/TextHash.h"
 #include "core/Wildcard.h"
 #include "header/Boundary.h"
 #include "text/CharsetNames.h"
@@ -126,7 +128,30 @@ void MimeHeader::setAllowEncoding(bool allow) {
 
 void MimeHeader::mergeFrom(const MimeHeader& other, LogBase& log) {
     if (this == &other) return;
-    for (auto& field : other.m_fields) replaceOrAddMimeField(field->name(), field->value(), {}, log);
+    const auto nameOf = [](const MimeField& field) {
+        StringBuffer name(field.name());
+        name.toLowerCase();
+        return std::string(name.view());
+    };
+    // The first field of each name there, and the one here whose place it takes
+    std::unordered_map<std::string, std::pair<const MimeField*, MimeField*>, TextHash> firsts;
+    for (auto& field : other.m_fields) firsts.try_emplace(nameOf(*field), field.get(), nullptr);
+    removeFields([&](MimeField& own) {
+        const auto found = firsts.find(nameOf(own));
+        if (found == firsts.end()) return false;
+        auto& [theirs, place] = found->second;
+        if (place || theirs->value().isWhitespaceOnly()) return true;
+        place = &own;
+        return false;
+    });
+    for (auto& field : other.m_fields) {
+        const auto [first, place] = firsts.at(nameOf(*field));
+        // One that stands there several times does so here, too.
+        if (first == field.get() && place)
+            place->mfSetContents(field->name(), field->value(), m_control, log);
+        else if (first != field.get() || !field->value().isWhitespaceOnly())
+            appendMimeField(field->name(), field->value(), log);
+    }
 }
 
 void MimeHeader::copyFrom(const MimeHeader& other) {

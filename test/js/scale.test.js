@@ -126,6 +126,14 @@ const cases = {
     assert.ok(header.LoadMime(`${'a: b\r\n'.repeat(count)}\r\n`));
     for (let i = 0; i < header.NumHeaderFields; i++) if (header.GetHeaderFieldName(i) !== 'a') assert.fail(i);
   },
+  'a signed mail with many header fields': () => {
+    const mime = new Mime(), cert = new Cert(), key = new PrivateKey(), mail = new Email();
+    cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8'));
+    key.LoadPem(fs.readFileSync(certificate('client.key'), 'utf8'));
+    assert.ok(mime.LoadMime(`${Array.from({ length: count }, (_, i) => `x${i}: a\r\n`).join('')}\r\ntext`) && mime.ConvertToSignedPk(cert, key));
+    assert.ok(mail.SetFromMimeText(mime.GetMime()));
+    assert.ok(mail.NumHeaderFields >= count && mail.GetHeaderField('x7') === 'a');
+  },
   'a DKIM signature of many tags over fields of many names': () => {
     const dkim = Object.assign(new Dkim(), { DkimDomain: 'a.test', DkimSelector: 'b' }), key = new PrivateKey(), mail = new BinData();
     const pem = fs.readFileSync(certificate('client.key'), 'utf8'), shared = createPublicKey(pem).export({ type: 'spki', format: 'pem' });

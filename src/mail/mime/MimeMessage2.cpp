@@ -489,14 +489,7 @@ void MimeMessage2::replaceContentBy(MimeMessage2& other, LogBase& log) {
     parts.swap(other.m_parts);
     former.swap(m_parts);  // the other one may be among them
     for (const char* name : {typeField, dispositionField, encodingField}) m_header.removeMimeField(name, true);
-    for (int i = 0; i < other.getNumHeaderFields(); ++i) {
-        const MimeField& field = *other.m_header.getFieldAt(i);
-        // One that stands there several times does so here, too.
-        if (other.m_header.findField(field.name()) == &field)
-            m_header.replaceMimeFieldUtf8(field.name(), field.value(), log);
-        else
-            m_header.appendMimeField(field.name(), field.value(), log);
-    }
+    m_header.mergeFrom(other.m_header, log);
     refreshCachedFields(log);
     m_charset = other.m_charset;
     m_body.takeDb(other.m_body);
