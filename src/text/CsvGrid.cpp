@@ -116,8 +116,9 @@ const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
 
 int _qvGrid::getNumColumns(int row) { return m_rows.sbAt(row) ? int(cellsOf(row).size()) : 0; }
 
-int _qvGrid::getHeaderNumColumns() const {
-    return int(m_header.countFields(m_delimiter, enableQuotes, escapeBackslash));
+const std::vector<StringBuffer>& _qvGrid::names() {
+    if (!m_names) parseFields(m_header.view(), m_delimiter, enableQuotes, escapeBackslash, m_names.emplace());
+    return *m_names;
 }
 
 bool _qvGrid::getCell(int row, int column, StringBuffer& out) {
@@ -188,10 +189,10 @@ bool _qvGrid::setCell(int row, int column, TextView value) {
     return writeField(*m_rows.sbAt(row), column, written);
 }
 
-bool _qvGrid::getColumnName(int column, StringBuffer& out) const {
+bool _qvGrid::getColumnName(int column, StringBuffer& out) {
     out.weakClear();
     if (column < 0 || column > maxColumn) return false;
-    m_header.getNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, out);
+    if (size_t(column) < names().size()) out.append(names()[size_t(column)]);
     return true;
 }
 
@@ -199,6 +200,7 @@ bool _qvGrid::setColumnName(int column, TextView name) {
     StringBuffer written;
     if (column < 0 || column > maxColumn || !writeValue(name, written)) return false;
     writeField(m_header, column, written);
+    changed();
     wasNamed |= !hasColumnNames;
     hasColumnNames = true;
     mapColumns();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "core/HashMap.h"
@@ -26,11 +27,11 @@ public:
         return sampledHeapSize(size_t(getNumRows()), [&](size_t i) { return heapSizeOf(*m_rows.sbAt(int(i))); });
     }
     int getNumColumns(int row);
-    int getHeaderNumColumns() const;
+    int getHeaderNumColumns() { return int(names().size()); }
     bool getCell(int row, int column, StringBuffer& out);
     // Writes the value so that it reads back equal; false when the settings leave no way to write it.
     bool setCell(int row, int column, TextView value);
-    bool getColumnName(int column, StringBuffer& out) const;
+    bool getColumnName(int column, StringBuffer& out);
     bool setColumnName(int column, TextView name);
     int getColumnIndex(TextView name) const;
     bool deleteColumn(int column);
@@ -60,7 +61,11 @@ private:
     void mapColumns();
     // The cells of a row, kept until another row is read or anything changes.
     const std::vector<StringBuffer>& cellsOf(int row);
-    void changed() { m_parsedRow = -1; }
+    const std::vector<StringBuffer>& names();
+    void changed() {
+        m_parsedRow = -1;
+        m_names.reset();
+    }
 
     StringBuffer m_header;
     ObjectMap<Column> m_columns;
@@ -69,6 +74,7 @@ private:
     bool m_explicitDelimiter = false;
     int m_parsedRow = -1;
     std::vector<StringBuffer> m_cells;
+    std::optional<std::vector<StringBuffer>> m_names;  // of the columns
 };
 
 }  // namespace quarvel

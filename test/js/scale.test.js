@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
-const { BinData, Cert, Compression, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -64,6 +64,11 @@ const cases = {
         if (few.GetChildContent(tag) !== (wanted ? wanted[1] : null)) assert.fail(`${tag} after change ${i}`);
       }
     }
+  },
+  'the names of many columns': () => {
+    const csv = Object.assign(new Csv(), { HasColumnNames: true });
+    assert.ok(csv.LoadFromString(`${Array.from({ length: count }, (_, i) => `c${i}`).join()}\r\n1`));
+    for (let i = 0; i < csv.NumColumns; i++) if (csv.GetColumnName(i) !== `c${i}`) assert.fail(i);
   },
   'a JSON array at its front': () => {
     const array = new JsonArray();
