@@ -1,4 +1,5 @@
 #include "fuzz.h"
+#include "mail/imap/MimeAsText.h"
 #include "mail/mime/MimeMessage2.h"
 
 // Seeds: test/data/mail/*
@@ -12,4 +13,10 @@ void quarvel::fuzz(Bytes input, unsigned choice, LogBase& log) {
     DataBuffer written;
     message->getMimeTextDb(written, false, log);
     require(again->loadMimeDb(written, log), "What was written can be read.");
+
+    XString whole;
+    mimeToText(DataBuffer(input), whole, log);
+    textToMime(whole);
+    ExtPtrArraySb paths;
+    if (choice & 8) message->extractPartsToFiles(Cage().inside.string(), paths, log);
 }
