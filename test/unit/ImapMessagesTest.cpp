@@ -104,6 +104,8 @@ TEST_F(ImapMessagesTest, KnowsPartsAndAttachments) {
          " multipart/mixed, 1 message/rfc822, 2 TEXT/PLAIN, "},
         {file("\"image\" \"png\"", "", "(\"inline\" (\"filename*\" \"utf-8''a.exe\" \"filename\" \"a.png\"))"),
          " image/png a.png, +1"},
+        {file("\"image\" \"png\"", "\"name*\" \"utf-8''a.exe\" \"name\" \"a.png\"", "(\"attachment\" NIL)"),
+         " image/png a.exe, +1"},
         {"(\"ALTERNATIVE\" (\"boundary\" \"x\") NIL NIL)", " multipart/ALTERNATIVE, "},
     };
     for (auto& [structure, expected] : cases) EXPECT_EQ(describe(structure), expected);

@@ -121,8 +121,9 @@ private:
         if (!isAtEnd()) m_tokens.skipValue();
     }
 
-    // File names are read from the parameters: whole ones, else those that come in pieces, as in whole mails.
-    void readName(const char* wanted, StringBuffer& out) {
+    // File names are read from the parameters. There may be a whole one and one in pieces: whole mails prefer the
+    // latter in a type, and the former in a disposition.
+    void readName(const char* wanted, bool prefersPieces, StringBuffer& out) {
         if (m_tokens.peek() != ImapTokens::open) return skip();
         m_tokens.next();
         const std::string prefix = std::string(wanted) + '*';
@@ -134,7 +135,7 @@ private:
             if (key.beginsWithNoCase(prefix)) pieces.add(key.view(), value.view());
         }
         m_tokens.next();
-        if (out.isEmpty()) pieces.decode(out, m_log);
+        if (!pieces.isEmpty() && (prefersPieces || out.isEmpty())) pieces.decode(out, m_log);
     }
 
     void readSingle(ImapMsgPart& part) {
@@ -146,7 +147,7 @@ private:
         }
         StringBuffer name, size;
         take(part.subType);
-        readName("name", name);
+        readName("name", true, name);
         skip();  // its id
         skip();  // its description
         take(part.encoding);
@@ -160,7 +161,7 @@ private:
         if (m_tokens.peek() == ImapTokens::open) {
             m_tokens.next();
             take(part.disposition);
-            readName("filename", part.filenameExact);
+            readName("filename", false, part.filenameExact);
             m_tokens.skipList();
         } else
             take(part.disposition);
