@@ -164,10 +164,12 @@ void protectAsides(std::string& text) {
         while (comment != comments.end() && comment->first < i) ++comment;
         const bool isComment = comment != comments.end() && comment->first == i;
         const size_t close = isComment ? comment->second : text[i] == '"' ? closingQuote(text, i) : npos;
-        if (close != npos)
-            protect(text, i, close, isComment ? "@<>,\"" : "@<>,"), i = close;
-        else if (text[i] == '\\')
+        if (close != npos) {
+            protect(text, i, close, isComment ? "@<>,\"" : "@<>,");
+            i = close;
+        } else if (text[i] == '\\') {
             ++i;
+        }
     }
 }
 
