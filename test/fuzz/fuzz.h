@@ -56,6 +56,10 @@ public:
     Cage() { std::filesystem::create_directories(inside); }
     ~Cage() {
         const auto count = std::distance(std::filesystem::directory_iterator(m_home), {});
+        // What came may be a folder that only root could empty.
+        for (const auto& each : std::filesystem::recursive_directory_iterator(m_home))
+            if (each.is_directory() && !each.is_symlink())
+                std::filesystem::permissions(each.path(), std::filesystem::perms::owner_all);
         std::filesystem::remove_all(m_home);
         require(count == 1, "Nothing is written outside of the folder.");
     }
