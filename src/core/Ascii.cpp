@@ -8,6 +8,12 @@
 
 namespace quarvel {
 
+std::string inSmallLetters(std::string_view text) {
+    std::string small(text);
+    for (char& c : small) c = char(asciiLower(uint8_t(c)));
+    return small;
+}
+
 int compareIgnoringCase(std::string_view a, std::string_view b) {
     const size_t n = std::min(a.size(), b.size());
     size_t i = 0;
@@ -57,12 +63,7 @@ static size_t sameIgnoringCase(const char* a, const char* b, size_t most) {
 
 // Takes as long for every text, but copies it.
 static size_t findInCopies(std::string_view hay, std::string_view needle, size_t start) {
-    auto lowered = [](std::string_view text) {
-        std::string copy(text);
-        for (char& c : copy) c = char(asciiLower(uint8_t(c)));
-        return copy;
-    };
-    const std::string text = lowered(hay.substr(start)), wanted = lowered(needle);
+    const std::string text = inSmallLetters(hay.substr(start)), wanted = inSmallLetters(needle);
     const size_t at = findText(text, wanted);
     return at == std::string_view::npos ? at : start + at;
 }

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace quarvel {
@@ -9,6 +10,7 @@ namespace quarvel {
 // Letter case for A to Z alone; every other byte stands for itself.
 constexpr uint8_t asciiLower(uint8_t c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
 constexpr uint8_t asciiUpper(uint8_t c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
+std::string inSmallLetters(std::string_view text);
 
 constexpr bool isBlank(uint8_t c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }  // XML and JSON agree
 constexpr bool isDigit(uint8_t c) { return c >= '0' && c <= '9'; }

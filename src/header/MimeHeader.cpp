@@ -128,11 +128,7 @@ void MimeHeader::setAllowEncoding(bool allow) {
 
 void MimeHeader::mergeFrom(const MimeHeader& other, LogBase& log) {
     if (this == &other) return;
-    const auto nameOf = [](const MimeField& field) {
-        StringBuffer name(field.name());
-        name.toLowerCase();
-        return std::string(name.view());
-    };
+    const auto nameOf = [](const MimeField& field) { return inSmallLetters(field.name().view()); };
     // The first field of each name there, and the one here whose place it takes
     std::unordered_map<std::string, std::pair<const MimeField*, MimeField*>, TextHash> firsts;
     for (auto& field : other.m_fields) firsts.try_emplace(nameOf(*field), field.get(), nullptr);

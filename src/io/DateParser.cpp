@@ -196,8 +196,7 @@ bool _qvDateParser::parseRfc822Date(TextView text, QuarvelSysTime& out, LogBase&
         std::string copy(text.view().substr(0, 199));
         if (copy[0] == '"') std::erase(copy, '"');
         if (copy.size() > 10 && copy[10] == 'T' && copy[4] == '-' && copy[7] == '-') return parseIso8601(copy, out);
-        for (char& c : copy)
-            if (c >= 'A' && c <= 'Z') c |= 0x20;
+        copy = inSmallLetters(copy);
 
         Reader in(copy);
         in.skip(" \t");

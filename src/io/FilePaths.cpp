@@ -155,9 +155,7 @@ void FileSys::sanitizeWindowsPath(XString& path, bool checkDeviceNames, LogBase&
 
     if (checkDeviceNames) {
         std::string_view name = nameOf(text);
-        std::string device(name.substr(0, name.find('.')));
-        for (char& c : device)
-            if (isLetter(c)) c |= 0x20;
+        const std::string device = inSmallLetters(name.substr(0, name.find('.')));
         bool port = device.size() == 4 && (device.starts_with("com") || device.starts_with("lpt")) &&
                     device[3] >= '0' && device[3] <= '9';
         bool reserved = device == "con" || device == "clock$" || device == "prn" || device == "aux" || device == "nul";

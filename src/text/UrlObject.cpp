@@ -167,9 +167,7 @@ std::string QuarvelUrl::forLog(TextView url) {
         size_t end = std::min(rest.find_first_of("?&#", start), rest.size());
         auto piece = rest.substr(start, end - start);
         size_t equals = piece.find('=');
-        std::string name(piece.substr(0, equals));
-        for (char& c : name) c = char(asciiLower(uint8_t(c)));
-        if (start && equals != piece.npos && isOneOf(name, secrets)) {
+        if (start && equals != piece.npos && isOneOf(inSmallLetters(piece.substr(0, equals)), secrets)) {
             // Other text may follow the URL.
             out.append(piece.substr(0, equals + 1)).append("***");
             piece.remove_prefix(std::min(piece.find_first_of(" \r\n"), piece.size()));

@@ -1,16 +1,8 @@
 #include "ftp/listing/FtpListing.h"
 
+#include "core/Ascii.h"
+
 namespace quarvel {
-
-namespace {
-
-std::string inSmallLetters(TextView name) {
-    StringBuffer lower(name);
-    lower.toLowerCase();
-    return std::string(lower.view());
-}
-
-}  // namespace
 
 StringBuffer withJoinedAccents(TextView name) {
     DataBuffer bytes;
@@ -21,7 +13,7 @@ StringBuffer withJoinedAccents(TextView name) {
 
 int FtpListing::findEntryIndex(TextView name) const {
     auto found = m_index.find(std::string(name));
-    if (found == m_index.end()) found = m_index.find(inSmallLetters(name));
+    if (found == m_index.end()) found = m_index.find(inSmallLetters(name.view()));
     return found == m_index.end() ? -1 : found->second;
 }
 

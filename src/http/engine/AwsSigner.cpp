@@ -16,19 +16,13 @@
 namespace quarvel {
 namespace {
 
-std::string lowered(std::string_view name) {
-    std::string small(name);
-    for (char& c : small) c = char(asciiLower(uint8_t(c)));
-    return small;
-}
-
 // Fields to sign: names in small letters, sorted, with their values; one that stands several times has them all.
 template <class Wanted>
 std::map<std::string, std::string> fieldsToSign(const MimeHeader& header, Wanted wanted) {
     std::map<std::string, std::string> fields;
     for (int i = 0; i < header.getNumFields(); ++i) {
         auto& field = *header.getFieldAt(i);
-        const std::string name = lowered(field.name().view());
+        const std::string name = inSmallLetters(field.name().view());
         if (!wanted(name)) continue;
         StringBuffer value(field.value());
         value.trim();

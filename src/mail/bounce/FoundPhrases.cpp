@@ -3,6 +3,7 @@
 #include <cstring>
 #include <unordered_map>
 
+#include "core/Ascii.h"
 #include "mail/bounce/BounceCheck.h"
 
 namespace quarvel {
@@ -10,11 +11,6 @@ namespace quarvel {
 namespace {
 
 char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-std::string lowered(std::string_view text) {
-    std::string out(text);
-    std::ranges::transform(out, out.begin(), lower);
-    return out;
-}
 
 struct Marker {
     std::string condition, text;  // as they must stand there
@@ -74,7 +70,7 @@ private:
     }
 
     int add(std::string_view phrase) {
-        std::string text = lowered(phrase);
+        std::string text = inSmallLetters(phrase);
         const auto [known, isNew] = m_numbers.try_emplace(text, int(m_phrases.size()));
         if (!isNew) return known->second;
         if (text.size() < 4) {  // too short for the index

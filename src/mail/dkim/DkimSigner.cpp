@@ -26,12 +26,6 @@ std::string without(std::string_view text, std::string_view characters) {
 }
 std::string withoutBlanks(std::string_view text) { return without(text, " \t\r\n"); }
 
-std::string lower(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c += 32;
-    return text;
-}
-
 std::string base64(const DataBuffer& bytes) {
     StringBuffer text;
     ContentCoding::encodeBase64NoCrLf(bytes.getData(), bytes.getSize(), text);
@@ -62,7 +56,7 @@ bool isKnownAlgorithm(const std::string& algorithm, LogBase& log) {
 // The fields of each name, downwards. The name is in small letters.
 std::map<std::string, std::vector<const Field*>> fieldsByName(const DkimMessage& message) {
     std::map<std::string, std::vector<const Field*>> found;
-    for (const Field& field : message.fields()) found[lower(std::string(field.name))].push_back(&field);
+    for (const Field& field : message.fields()) found[inSmallLetters(field.name)].push_back(&field);
     return found;
 }
 
@@ -72,7 +66,7 @@ class FieldPicker {
 public:
     explicit FieldPicker(const DkimMessage& message) : m_left(fieldsByName(message)) {}
     const Field* next(const std::string& name) {
-        std::vector<const Field*>& left = m_left[lower(name)];
+        std::vector<const Field*>& left = m_left[inSmallLetters(name)];
         if (left.empty()) return nullptr;
         const Field* const field = left.back();
         left.pop_back();
@@ -101,10 +95,10 @@ std::string domainKeyHeaders(const DkimMessage& message, const std::vector<std::
                              LogBase& log) {
     auto found = fieldsByName(message);
     std::map<std::string, size_t> mentions, next;
-    for (const std::string& name : names) ++mentions[lower(name)];
+    for (const std::string& name : names) ++mentions[inSmallLetters(name)];
     std::string out;
     for (const std::string& name : names) {
-        const std::string key = lower(name);
+        const std::string key = inSmallLetters(name);
         const std::vector<const Field*>& fields = found[key];
         size_t& at = next.try_emplace(key, fields.size() - std::min(fields.size(), mentions[key])).first->second;
         if (at < fields.size())
@@ -222,7 +216,7 @@ struct Signature {
             key = &fetched;
         }
         canonicalization = withoutBlanks(tag("c"));
-        algorithm = lower(withoutBlanks(tag("a")));
+        algorithm = inSmallLetters(withoutBlanks(tag("a")));
         report.add("canonicalization", canonicalization.empty() ? "default" : canonicalization);
         report.add("algorithm", algorithm.empty() ? "default" : algorithm);
 
@@ -264,8 +258,8 @@ const char* findObjection(const Signature& signature, int hashId) {
     if (withoutBlanks(signature.tag("v")) != "1") return "The signature is of an unknown version.";
     if (const std::string_view places = signature.tag("q"); !places.empty() && !has(places, {"dns/txt", "dns"}))
         return "The signature's key is not in the DNS.";
-    const std::string domain = lower(withoutBlanks(signature.tag("d"))),
-                      user = lower(withoutBlanks(signature.tag("i")));
+    const std::string domain = inSmallLetters(withoutBlanks(signature.tag("d"))),
+                      user = inSmallLetters(withoutBlanks(signature.tag("i")));
     const std::string userDomain = user.substr(std::min(user.rfind('@') + 1, user.size()));
     const bool isSame = user.empty() || userDomain == domain;
     if (!isSame && !userDomain.ends_with('.' + domain)) return "The signature speaks for another domain.";
@@ -432,10 +426,10 @@ bool verifyDkimSignedMime(std::string_view message, int index, const DkimKeys& k
 // The wanted fields as the message has them
 static std::vector<std::string> domainKeyOrder(const DkimMessage& message, std::string_view wanted) {
     std::map<std::string, int> left;
-    for (const std::string& name : splitFieldNames(wanted)) ++left[lower(name)];
+    for (const std::string& name : splitFieldNames(wanted)) ++left[inSmallLetters(name)];
     std::vector<std::string> ordered;
     for (const Field& field : message.fields()) {
-        const std::string name = lower(std::string(field.name));
+        const std::string name = inSmallLetters(field.name);
         if (const auto found = left.find(name); found != left.end() && found->second-- > 0) ordered.push_back(name);
     }
     return ordered;

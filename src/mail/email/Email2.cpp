@@ -1,6 +1,5 @@
 #include "mail/email/Email2.h"
 
-#include <algorithm>
 #include <string>
 #include <unordered_set>
 
@@ -283,11 +282,7 @@ bool Email2::getRecipientFull(Kind kind, int index, StringBuffer& out, LogBase& 
 
 void Email2::getAllRecipientAddressesOfKind(Kind kind, const Replacements& texts, ExtPtrArraySb& out) const {
     std::unordered_set<std::string, TextHash> known;
-    auto isNew = [&](const StringBuffer& address) {
-        std::string key(address.view());
-        std::transform(key.begin(), key.end(), key.begin(), asciiLower);
-        return known.insert(std::move(key)).second;
-    };
+    auto isNew = [&](const StringBuffer& address) { return known.insert(inSmallLetters(address.view())).second; };
     for (auto& address : out) isNew(*address);
     for (auto& recipient : recipients(kind)) {
         auto address = std::make_unique<StringBuffer>(recipient->address);
