@@ -6,7 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
-const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen } = require('../..');
+const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen, Xmp } = require('../..');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -64,6 +64,11 @@ const cases = {
         if (few.GetChildContent(tag) !== (wanted ? wanted[1] : null)) assert.fail(`${tag} after change ${i}`);
       }
     }
+  },
+  'the fields of a structure in XMP': () => {
+    const xml = new Xml(), fields = Array.from({ length: count }, (_, i) => `a:x${i}="b"`).join(' ');
+    assert.ok(xml.LoadXml(`<x xmlns:rdf="r"><rdf:RDF><rdf:Description xmlns:a="u"><a:s><rdf:Description ${fields}/></a:s></rdf:Description></rdf:RDF></x>`));
+    assert.equal(new Xmp().GetStructPropNames(xml, 'a:s').Count, count);
   },
   'the names of many columns': () => {
     const csv = Object.assign(new Csv(), { HasColumnNames: true });

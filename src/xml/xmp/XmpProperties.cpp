@@ -75,12 +75,10 @@ static std::string declarationFor(TextView name) {
 // The properties of a description, or the fields of a structure, that are written as its attributes.
 static std::vector<std::string> propertyAttributes(const TreeNode& element) {
     std::vector<std::string> names;
-    StringBuffer name;
-    for (int i = 0; i < element.getNumAttributes(); ++i) {
-        element.getAttributeNameAt(i, name);
-        if (!name.beginsWith("xmlns") && !name.beginsWith("xml:") && !name.beginsWith("rdf:"))
-            names.emplace_back(name.view());
-    }
+    AttributeSet::Pair pair;
+    for (size_t position = 0; element.attributes() && element.attributes()->next(position, pair);)
+        if (!pair.name.starts_with("xmlns") && !pair.name.starts_with("xml:") && !pair.name.starts_with("rdf:"))
+            names.emplace_back(pair.name);
     return names;
 }
 
