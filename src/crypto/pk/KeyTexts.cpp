@@ -88,7 +88,7 @@ bool readKeyXmlNumber(ClsXml& xml, TextView tag, mp_int& out, LogBase& log) {
     content.replaceAllOccurrences("&#13;", "");
     content.replaceAllOccurrences("&#xD;", "");
     if (decodeNumber(content, out)) return true;
-    log.LogError("The number is no base64.");
+    log.LogError("The number is no base64, or longer than that of any key.");
     log.LogData("tag", tag);
     return false;
 }
