@@ -185,7 +185,7 @@ bool _qvGrid::setCell(int row, int column, TextView value) {
     if (row < 0 || column < 0 || column > maxColumn || (row > maxRow && row >= m_rows.getSize())) return false;
     if (!writeValue(value, written)) return false;
     while (m_rows.getSize() <= row) m_rows.appendString("");
-    changed();
+    m_parsedRow = -1;
     return writeField(*m_rows.sbAt(row), column, written);
 }
 
@@ -227,7 +227,7 @@ bool _qvGrid::deleteColumn(int column) {
 }
 
 bool _qvGrid::deleteRow(int row) {
-    changed();
+    m_parsedRow = -1;
     return m_rows.removeAt(row) != nullptr;
 }
 
@@ -253,7 +253,7 @@ bool _qvGrid::sortByColumn(int column, bool ascending, bool caseSensitive) {
         return ascending ? a.key.compare(b.key) < 0 : b.key.compare(a.key) < 0;
     });
     for (int i = 0; i < getNumRows(); ++i) m_rows.sbAt(i)->takeSb(keyed[size_t(i)].row);
-    changed();
+    m_parsedRow = -1;
     return true;
 }
 

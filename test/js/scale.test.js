@@ -73,7 +73,7 @@ const cases = {
   'the names of many columns': () => {
     const csv = Object.assign(new Csv(), { HasColumnNames: true });
     assert.ok(csv.LoadFromString(`${Array.from({ length: count }, (_, i) => `c${i}`).join()}\r\n1`));
-    for (let i = 0; i < csv.NumColumns; i++) if (csv.GetColumnName(i) !== `c${i}`) assert.fail(i);
+    for (let i = 0; i < csv.NumColumns; i++) if (csv.GetColumnName(i) !== `c${i}` || !csv.SetCell(0, 0, 'a')) assert.fail(i);
   },
   'a JSON array at its front': () => {
     const array = new JsonArray();
