@@ -62,9 +62,8 @@ void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
         if (!html) html = plain;
         plain = nullptr;
     }
-    // A page that came as a file is none of the texts, although readers show it.
-    if (plain && html && html->getParent() && isEnclosure(*html->getParent(), Enclosure::mixed) &&
-        isEmailAttachment(*html, true, log))
+    // Readers show both where they are no alternatives: a footer, or a page that came as a file.
+    if (plain && html && plain->getParent() == html->getParent() && isEnclosure(*html->getParent(), Enclosure::mixed))
         html = nullptr;
 
     StringBuffer from, date, recipientsOf[2];
