@@ -89,18 +89,34 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
     }
 }
 
-// Some programs write both texts so.
-TEST_F(EmailEditing, ReplacesAnHtmlTextBesideThePlainOne) {
-    const std::pair<std::function<void()>, const char*> cases[] = {
-        {[&] { setBody("<b>", html); }, "text/plain=Hi, text/html=<b>"},
-        {[&] { addBody("Bye", text); }, "text/plain=Bye, text/html=<p>"},
-        {[&] { addImage(); }, "text/plain=Hi, multipart/related(text/html=<p>, image/png=x)"},
-        {[&] { mail->removeAlternative(html, quiet); }, "text/plain=Hi"},
+// Other programs put texts in many places. A new one leaves no old one in sight.
+TEST_F(EmailEditing, FindsTheTextsOfOthers) {
+    const std::string plain = leaf(text, "Hi"), page = leaf(html, "<p>"), footer = leaf(text, "--"),
+                      signedText = ::mail("signed", {plain, leaf("application/pgp-signature")}),
+                      besideFile = ::mail("mixed", {leaf("application/pdf"), page});
+    const struct {
+        std::string mime;
+        std::function<void()> work;
+        const char* expected;
+    } cases[] = {
+        {::mail("mixed", {plain, page}), [&] { setBody("<b>", html); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, text/html=<b>))"},
+        {::mail("mixed", {plain, page}), [&] { addBody("Bye", text); },
+         "multipart/mixed(multipart/alternative(text/plain=Bye, text/html=<p>))"},
+        {::mail("mixed", {plain, page}), [&] { mail->removeAlternative(html, quiet); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi))"},
+        {::mail("mixed", {plain, page}), [&] { addImage(); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)))"},
+        {::mail("alternative", {plain, besideFile}), [&] { addBody("<b>", html); },
+         "multipart/alternative(text/plain=Hi, multipart/mixed(application/pdf=x, text/html=<b>))"},
+        {signedText, [&] { setBody("<b>", html); }, "multipart/signed(text/html=<b>, application/pgp-signature=x)"},
+        {::mail("mixed", {signedText, footer}), [&] { setBody("Bye", text); },
+         "multipart/mixed(multipart/signed(text/plain=Bye, application/pgp-signature=x), text/plain=--)"},
     };
-    for (auto& [work, expected] : cases) {
-        load(::mail("mixed", {leaf(text, "Hi"), leaf(html, "<p>")}));
-        work();
-        EXPECT_EQ(shape(mail->root()), "multipart/mixed(multipart/alternative(" + std::string(expected) + "))");
+    for (auto& test : cases) {
+        load(test.mime);
+        test.work();
+        EXPECT_EQ(shape(mail->root()), test.expected);
     }
 }
 

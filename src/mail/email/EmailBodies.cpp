@@ -50,15 +50,31 @@ MimeMessage2::Part createEnclosure(TextView type, LogBase& log) {
     return part;
 }
 
+// Some mail programs have a text among the files of an alternative.
+MimeMessage2* findBodyOfType(MimeMessage2& enclosure, TextView type, LogBase& log) {
+    if (isEnclosure(enclosure, Enclosure::alternative))
+        if (MimeMessage2* text = findAlternative(enclosure, type)) return text;
+    for (int i = 0; i < enclosure.getNumParts(); ++i) {
+        MimeMessage2* part = enclosure.getPart(i);
+        if (part->getContentType().equals(type) && !isStrictAttachment(*part, log)) return part;
+    }
+    return nullptr;
+}
+
+// The text that a new one replaces, if it has an enclosure of its own: somebody may have signed it.
+MimeMessage2* findDeeperText(MimeMessage2& root, const MimeMessage2* first, TextView type) {
+    if (isEnclosure(root, Enclosure::mixed) && !(first && first->isMultipart())) return nullptr;
+    MimeMessage2* text = findAlternative(root, type);
+    return text || type.view() != "text/html" ? text : findAlternative(root, "text/plain");
+}
+
 }  // namespace
 
 MimeMessage2* Email2::setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
                                        LogBase& log) {
-    for (int i = 0; i < enclosure.getNumParts(); ++i) {
-        MimeMessage2& part = *enclosure.getPart(i);
-        if (!part.getContentType().equals(type) || isStrictAttachment(part, log)) continue;
-        replaceBody(part, body, isText, type, common.charset, log);
-        return &part;
+    if (MimeMessage2* there = findBodyOfType(enclosure, type, log)) {
+        replaceBody(*there, body, isText, type, common.charset, log);
+        return there;
     }
     auto part = MimeMessage2::createNewObject();
     MimeMessage2* added = part.get();
@@ -101,6 +117,7 @@ MimeMessage2* Email2::setBody(DataBuffer& body, bool isText, TextView mediaType,
     if (isHtml && root().isMultipartMixed() && first && first->getContentType().equals("text/plain") &&
         !isEmailAttachment(*first, true, log))
         return first->getBodyDb().isEmpty() ? replace(*first) : addAlternativeBody(body, isText, type, log);
+    if (MimeMessage2* text = isText ? findDeeperText(root(), first, type) : nullptr) return replace(*text);
     verbose(log, "Inserting new MIME part...");
     return setEnclosureBody(root(), body, isText, type, log);
 }
