@@ -89,7 +89,7 @@ TEST_F(EmailEditing, PartsFindTheirPlaces) {
     }
 }
 
-// Other programs put texts in many places. A new one leaves no old one in sight.
+// Other programs put texts in many places. A new one leaves no old one in sight, and an image hides none.
 TEST_F(EmailEditing, FindsTheTextsOfOthers) {
     const std::string plain = leaf(text, "Hi"), page = leaf(html, "<p>"), footer = leaf(text, "--"),
                       signedText = ::mail("signed", {plain, leaf("application/pgp-signature")}),
@@ -106,7 +106,12 @@ TEST_F(EmailEditing, FindsTheTextsOfOthers) {
         {::mail("mixed", {plain, page}), [&] { mail->removeAlternative(html, quiet); },
          "multipart/mixed(multipart/alternative(text/plain=Hi))"},
         {::mail("mixed", {plain, page}), [&] { addImage(); },
-         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x)))"},
+         "multipart/mixed(text/plain=Hi, multipart/related(text/html=<p>, image/png=x))"},
+        {::mail("mixed", {page, footer}), [&] { addImage(); },
+         "multipart/mixed(multipart/related(text/html=<p>, image/png=x), text/plain=--)"},
+        {::mail("alternative", {plain, besideFile}), [&] { (addImage(), addBody("<b>", html)); },
+         "multipart/alternative(text/plain=Hi, multipart/mixed(application/pdf=x, "
+         "multipart/related(text/html=<b>, image/png=x)))"},
         {::mail("alternative", {plain, besideFile}), [&] { addBody("<b>", html); },
          "multipart/alternative(text/plain=Hi, multipart/mixed(application/pdf=x, text/html=<b>))"},
         {signedText, [&] { setBody("<b>", html); }, "multipart/signed(text/html=<b>, application/pgp-signature=x)"},

@@ -210,7 +210,6 @@ private:
     MimeMessage2& ensureAlternativeEnclosure(LogBase& log);
     MimeMessage2* setEnclosureBody(MimeMessage2& enclosure, DataBuffer& body, bool isText, const StringBuffer& type,
                                    LogBase& log);
-    void joinTexts(LogBase& log);  // a plain and an HTML one beside each other, before the latter changes
     void quoteHeader(const StringBuffer& subject, LogBase& log);
     void referToOriginal(LogBase& log);
     void becomeAnswer(bool toSender, LogBase& log);

@@ -199,7 +199,8 @@ static const MimeMessage2* findTextAmongFiles(const MimeMessage2& mixed, LogBase
 
 void Email2::removeAlternative(TextView mediaType, LogBase& log) {
     LogContextExitor context(log, "removeAlternative");
-    if (mediaType.view() == "text/html") joinTexts(log);
+    if (mediaType.view() == "text/html" && isEnclosure(root(), Enclosure::mixed) && findHtmlText(root(), log))
+        moveMtMixedPlainTextToAlt(log);
     MimeMessage2* enclosure = findEnclosure(root(), Enclosure::alternative);
     if (!enclosure) return verbose(log, "No alternative enclosure found.");
     for (int i = 0; i < enclosure->getNumParts(); ++i) {
@@ -224,10 +225,6 @@ void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
     log.LogDataSb("sbCt", first->getContentType());
     if (first->getContentType().equals("text/plain") && !isEmailAttachment(*first, true, log))
         ensureAlternativeEnclosure(log);
-}
-
-void Email2::joinTexts(LogBase& log) {
-    if (isEnclosure(root(), Enclosure::mixed) && findHtmlText(root(), log)) moveMtMixedPlainTextToAlt(log);
 }
 
 void Email2::convertToMultipartX(TextView multipartType, LogBase& log) {

@@ -80,10 +80,22 @@ void Email2::removeAttachedMessages() {
 
 // Related items
 
+// The one that new images belong to. Readers would hide another that stood there with them.
+static MimeMessage2* findShownText(const MimeMessage2& mixed) {
+    LogNull quiet;
+    MimeMessage2* first = nullptr;
+    for (int i = 0; i < mixed.getNumParts(); ++i) {
+        MimeMessage2& part = *mixed.getPart(i);
+        if (!part.isText() || isEmailAttachment(part, true, quiet)) continue;
+        if (part.getContentType().equals("text/html")) return &part;
+        if (!first) first = &part;
+    }
+    return first;
+}
+
 void Email2::addRelatedItem(Part part, LogBase& log) {
     if (!part) return;
     if (MimeMessage2* related = findRelatedEnclosure(root())) return related->addPart(std::move(part));
-    joinTexts(log);
     MimeMessage2* alternative = findEnclosure(root(), Enclosure::alternative);
     if (!alternative && !isEnclosure(root(), Enclosure::mixed)) {
         convertToMultipartX("multipart/related", log);
@@ -93,21 +105,15 @@ void Email2::addRelatedItem(Part part, LogBase& log) {
     StringBuffer boundary;
     generateMimeBoundary(boundary);
     related->setNewContentType({.type = "multipart/related", .boundary = boundary}, log);
-    if (alternative) {
-        for (int i = 0; i < alternative->getNumParts() && related->getNumParts() == 0; ++i)
-            if (alternative->getPart(i)->getContentType().equals("text/html"))
-                related->addPart(alternative->detachPart(i));
-        related->addPart(std::move(part));
-        return alternative->addPart(std::move(related));
-    }
-    for (Part& each : detachParts(root())) {
-        LogNull quiet;
-        bool isText = !each->isMultipart() && !each->getContentType().equals("message/rfc822") &&
-                      !isEmailAttachment(*each, true, quiet);
-        (isText ? *related : root()).addPart(std::move(each));
-    }
-    related->addPart(std::move(part));
-    root().prependPart(std::move(related));
+    MimeMessage2& images = *related;
+    MimeMessage2* text = alternative ? findAlternative(*alternative, "text/html") : findShownText(root());
+    if (text)
+        images.addPart(text->getParent()->replacePart(indexInParent(*text), std::move(related)));
+    else if (alternative)
+        alternative->addPart(std::move(related));
+    else
+        root().prependPart(std::move(related));
+    images.addPart(std::move(part));
 }
 
 bool Email2::addRelatedHeader(int index, TextView name, TextView value, LogBase& log) {
