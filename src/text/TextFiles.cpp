@@ -105,8 +105,11 @@ bool _qvStringTable::appendFromFile(size_t maxLineLength, TextView charsetName, 
     DataBuffer data;
     if (!chooseCharset(charset, charsetName, log) || !data.loadFileX(path, log)) return false;
     if (maxLineLength < 2) return true;
+    // A mark tells that a file is in UTF-16, but zeros in it do not: some logs have one after each line.
+    const bool isMarked = data.beginsWith("\xFF\xFE", 2) || data.beginsWith("\xFE\xFF", 2);
+    const bool isUtf8 = charset.getCodePage() == codepage::utf8 && !StringBuffer(charsetName).equalsNoCase("ansi");
     XString all;
-    all.setFromEncodedByName(charsetName, data, nullptr);
+    isUtf8 && !isMarked ? all.takeUtf8Db(data) : all.setFromEncodedByName(charsetName, data, nullptr);
     std::string_view text = all.view();
     while (!text.empty()) {
         // A line that with its end is longer gives several entries, each of whole characters.

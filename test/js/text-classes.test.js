@@ -145,7 +145,8 @@ test('lists are saved and loaded in charsets', () => {
     assert.equal(fs.readFileSync(file, 'utf8'), '\uFEFFé\r\n☃');
     // maximum line length, text, entries
     for (const [most, text, entries] of [[4, 'abcdef\n', ['abc', 'def', '']], [5, 'ab\r\nc', ['ab', 'c']], [2, 'éa', ['é', 'a']],
-      [9, Buffer.from('\uFEFFé\r\nb', 'utf16le'), ['é', 'b']], [9, 'a\n\0\0\0\nb', ['a', '\0\0\0', 'b']]]) {
+      [9, Buffer.from('\uFEFFé\r\nb', 'utf16le'), ['é', 'b']], [9, 'a\n\0\0\0\nb', ['a', '\0\0\0', 'b']],
+      [9, 'a\0\nb', ['a\0', 'b']]]) {
       const table = new StringTable();
       fs.writeFileSync(file, text);
       assert.ok(table.AppendFromFile(most, 'utf-8', file));
