@@ -139,7 +139,7 @@ async function startSshd(t, lines = []) {
 
 // ProFTPD, with more lines of its configuration, which may name files in its folder. `user` logs in by `password` and has
 // the directory `home`. `SFTPEngine on` makes it an SSH server; its key is there.
-// It changes nothing outside of its folder, also where root runs the tests.
+// It changes nothing outside of its folder, also where root runs the tests, unless a link there leads out.
 async function startProftpd(t, lines = () => []) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'proftpd-')), home = path.join(folder, 'home');
   t.after(() => removeFolder(folder));
