@@ -112,13 +112,6 @@ bool AttributeSet::removeAttribute(TextView name) {
     return found;
 }
 
-bool AttributeSet::getAttributeAt(int index, Pair& out) const {
-    if (index < 0) return false;
-    for (size_t position = 0; next(position, out);)
-        if (index-- == 0) return true;
-    return false;
-}
-
 bool AttributeSet::find(TextView name, std::string_view& value) const {
     Pair pair;
     for (size_t position = 0; next(position, pair);)

@@ -38,7 +38,6 @@ public:
 
     // Passes over the attributes in order: for (Pair pair; next(position, pair);)
     bool next(size_t& position, Pair& out) const;
-    bool getAttributeAt(int index, Pair& out) const;
     bool find(TextView name, std::string_view& value) const;
     int getNumAttributes() const;
     // A name may begin with "*:", for any prefix or none; "*" in the pattern stands for any text.

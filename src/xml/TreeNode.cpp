@@ -470,6 +470,7 @@ void TreeNode::addAttribute(TextView given, TextView value, bool uniqueNames, bo
         m_attributes->uniqueNames = uniqueNames;
         m_attributes->lowercaseNames = lowercaseNames;
     }
+    m_document->m_lastAttribute.node = nullptr;
     m_attributes->addAttribute(name, withoutNul(value, buffer));
 }
 
@@ -487,16 +488,38 @@ bool TreeNode::getAttributeValue(TextView name, StringBuffer& out) const {
     return found;
 }
 
+TreeInfo::LastAttribute& TreeNode::lastAttribute() const {
+    auto& last = m_document->m_lastAttribute;
+    if (last.node != this) last = {this};
+    return last;
+}
+
+int TreeNode::getNumAttributes() const {
+    if (!m_attributes) return 0;
+    int& count = lastAttribute().count;
+    if (count == 0) count = m_attributes->getNumAttributes();
+    return count;
+}
+
+bool TreeNode::getAttributeAt(int index, AttributeSet::Pair& out) const {
+    if (!m_attributes || index < 0) return false;
+    auto& last = lastAttribute();
+    if (index < last.index) last = {this, last.count};
+    for (size_t next = last.position; m_attributes->next(next, out); last.position = next, ++last.index)
+        if (last.index == index) return true;
+    return false;
+}
+
 bool TreeNode::getAttributeNameAt(int index, StringBuffer& out) const {
     AttributeSet::Pair pair;
-    bool found = m_attributes && m_attributes->getAttributeAt(index, pair);
+    bool found = getAttributeAt(index, pair);
     out.setString(found ? pair.name : std::string_view());
     return found;
 }
 
 bool TreeNode::getAttributeValueAt(int index, StringBuffer& out) const {
     AttributeSet::Pair pair;
-    bool found = m_attributes && m_attributes->getAttributeAt(index, pair);
+    bool found = getAttributeAt(index, pair);
     out.setString(found ? pair.value : std::string_view());
     return found;
 }
@@ -511,7 +534,10 @@ bool TreeNode::hasAttrWithValue(TextView name, TextView value) const {
     return m_attributes && m_attributes->find(name, own) && own == value.view();
 }
 
-bool TreeNode::removeAttribute(TextView name) { return m_attributes && m_attributes->removeAttribute(name); }
+bool TreeNode::removeAttribute(TextView name) {
+    m_document->m_lastAttribute.node = nullptr;
+    return m_attributes && m_attributes->removeAttribute(name);
+}
 
 void TreeNode::copyAttributesFrom(const TreeNode& other) {
     if (this == &other) return;

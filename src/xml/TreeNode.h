@@ -52,7 +52,7 @@ private:
     // adds a last child.
     void forgetPlaces();
     void forgetTags() {
-        m_lastNth.parent = m_lastCount.parent = m_firstTags.parent = nullptr;
+        m_lastNth.parent = m_lastCount.parent = m_firstTags.parent = m_lastAttribute.node = nullptr;
         m_firstTags.children.clear();
     }
     std::unique_ptr<LevelWalk> m_lastSearch;
@@ -67,6 +67,12 @@ private:
         std::string tag;
         int count = 0;
     } m_lastCount;
+    struct LastAttribute {
+        const TreeNode* node = nullptr;
+        int count = 0;  // 0 before it was asked for
+        int index = 0;
+        size_t position = 0;
+    } m_lastAttribute;
     // The first child of each tag, once looks among many children have cost more than that.
     struct {
         const TreeNode* parent = nullptr;
@@ -186,7 +192,7 @@ public:
     bool getAttributeValue(TextView name, StringBuffer& out) const;  // replaces
     bool getAttributeNameAt(int index, StringBuffer& out) const;
     bool getAttributeValueAt(int index, StringBuffer& out) const;
-    int getNumAttributes() const { return m_attributes ? m_attributes->getNumAttributes() : 0; }
+    int getNumAttributes() const;
     bool hasAttribute(TextView name) const;
     bool hasAttrWithValue(TextView name, TextView value) const;
     bool hasAttrMatching(TextView name, bool caseSensitive, TextView valuePattern) const {
@@ -262,6 +268,8 @@ private:
     template <class Matches>
     TreeNode* nthChild(int n, Matches matches) const;
     TreeNode* firstChildWithTag(std::string_view tag) const;
+    TreeInfo::LastAttribute& lastAttribute() const;
+    bool getAttributeAt(int index, AttributeSet::Pair& out) const;
     template <class Compare>
     bool compareContent(Compare compare) const;
     template <class Matches>

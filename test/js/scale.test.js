@@ -40,6 +40,11 @@ const cases = {
     while ((found = xml.SearchForTag(found, 'a'))) seen++;
     assert.equal(seen, 3 * count);
   },
+  'the attributes of an XML element one by one': () => {
+    const xml = new Xml();
+    assert.ok(xml.LoadXml(`<a ${Array.from({ length: count }, (_, i) => `x${i}="${i}"`).join(' ')}/>`));
+    for (let i = 0; i < xml.NumAttributes; i++) if (xml.GetAttributeName(i) !== `x${i}` || xml.GetAttributeValueInt(i) !== i) assert.fail(i);
+  },
   'XML children of many tags': () => {
     const xml = new Xml();
     times((i) => xml.UpdateChildContent(`t${i}`, String(i)));
