@@ -128,7 +128,8 @@ async function startSshd(t, lines = []) {
   t.after(() => server && killDescendants(server.child.pid));  // connections that the test left open, and their commands
   server = await startServer(t, '/usr/sbin/sshd', (port) => {
     const own = ['ListenAddress 127.0.0.1', `Port ${port}`, `HostKey "${folder}/host"`, 'PidFile none', 'StrictModes no',
-      `AuthorizedKeysFile "${folder}/authorized_keys"`, 'MaxStartups 100', 'MaxSessions 100'];
+      `AuthorizedKeysFile "${folder}/authorized_keys"`, 'MaxStartups 100', 'MaxSessions 100',
+      'SetEnv HOME=/nonexistent'];  // the user's own .bashrc may be slow, or say something
     if (!lines.some((line) => line.startsWith('Subsystem'))) own.push('Subsystem sftp internal-sftp');
     // The first line with a keyword holds.
     fs.writeFileSync(path.join(folder, 'config'), [...lines, ...own, 'UsePAM no', ''].join('\n'));

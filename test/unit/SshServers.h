@@ -44,7 +44,7 @@ inline std::unique_ptr<ServerProgram> startSshd(const std::string& folder, const
         const std::string path = folder + "sshd_" + std::to_string(port);
         std::ofstream(path) << "ListenAddress 127.0.0.1\nPort " << port << "\nHostKey " << hostKey
                             << "\nPidFile none\nStrictModes no\nMaxStartups 100\nSubsystem sftp internal-sftp\n"
-                            << "AuthorizedKeysFile " << folder << "authorized_keys\n"
+                            << "AuthorizedKeysFile " << folder << "authorized_keys\nSetEnv HOME=/nonexistent\n"
                             << lines << "\n"
                             << (lines.find("UsePAM") == std::string::npos ? "UsePAM no\n" : "");
         return {"/usr/sbin/sshd", "-D", "-e", "-f", path};
