@@ -195,7 +195,9 @@ TEST_F(SshTransportTest, RenewsKeysWhileTenChannelsAreBusy) {
                 right += isAnsweredRightly(connection, char('a' + i));
                 --busy;
             });
-        while (busy > 0 && transport->reKey(io, log) && first->reKey(io, log)) ++renewed;
+        // Without a pause the servers might have no time for anything but keys.
+        for (; busy > 0 && transport->reKey(io, log) && first->reKey(io, log); ++renewed)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
         for (auto& thread : threads) thread.join();
         EXPECT_EQ(right, 10);
         EXPECT_GT(renewed, 3);
