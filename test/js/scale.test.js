@@ -274,8 +274,9 @@ const cases = {
 
 for (const [name, work] of Object.entries(cases)) {
   test(name, () => {
-    const start = performance.now();
+    const start = process.cpuUsage();
     work();
-    assert.ok(performance.now() - start < 20000);
+    const { user, system } = process.cpuUsage(start);  // in microseconds, whatever else the machine does
+    assert.ok(user + system < 20e6);
   });
 }
