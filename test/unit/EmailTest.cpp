@@ -290,9 +290,12 @@ TEST(Email, AnswersQuoteWhoWroteWhat) {
     EXPECT_TRUE(getPlainTextBody(forward->root(), text, quiet));
     EXPECT_TRUE(text.beginsWith("-----Original"));
 
-    auto footed = read(::mail("mixed", {leaf("text/plain", "Hi"), leaf("text/html", "Footer")}));
-    footed->convertToForward(quiet);
-    EXPECT_EQ(footed->root().getPart(1)->getBodyDb().text(), "Footer");
+    const std::string footer = leaf("text/html", "Footer");
+    for (const std::string& last : {footer, ::mail("related", {footer, leaf("image/png", "x")})}) {
+        auto footed = read(::mail("mixed", {leaf("text/plain", "Hi"), last}));
+        footed->convertToForward(quiet);
+        EXPECT_EQ(getLeaf(*footed->root().getPart(1)).getBodyDb().text(), "Footer");
+    }
 
     // The text may follow a picture, or be missing: readers must see what the answer says.
     const std::string photo = leaf("image/png\r\nContent-Disposition: inline; filename=a.png", "x");

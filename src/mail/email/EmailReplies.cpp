@@ -63,8 +63,9 @@ void Email2::quoteHeader(const StringBuffer& subject, LogBase& log) {
         plain = nullptr;
     }
     // Readers show both where they are no alternatives: a footer, or a page that came as a file.
-    if (plain && html && plain->getParent() == html->getParent() && isEnclosure(*html->getParent(), Enclosure::mixed))
-        html = nullptr;
+    const MimeMessage2* mixed = html ? html->getParent() : nullptr;
+    if (mixed && isEnclosure(*mixed, Enclosure::related)) mixed = mixed->getParent();
+    if (plain && mixed && plain->getParent() == mixed && isEnclosure(*mixed, Enclosure::mixed)) html = nullptr;
 
     StringBuffer from, date, recipientsOf[2];
     getFromFull(from, log);
