@@ -115,6 +115,15 @@ TEST_F(EmailEditing, FindsTheTextsOfOthers) {
         {::mail("alternative", {plain, besideFile}), [&] { addBody("<b>", html); },
          "multipart/alternative(text/plain=Hi, multipart/mixed(application/pdf=x, text/html=<b>))"},
         {signedText, [&] { setBody("<b>", html); }, "multipart/signed(text/html=<b>, application/pgp-signature=x)"},
+        {::mail("mixed", {signedText, footer}), [&] { (setBody("<b>", html), addBody("Bye", text), addImage()); },
+         "multipart/mixed(multipart/signed(multipart/alternative(text/plain=Bye, "
+         "multipart/related(text/html=<b>, image/png=x)), application/pgp-signature=x), text/plain=--)"},
+        {::mail("mixed", {signedText, footer}), [&] { (addImage(), setBody("<b>", html)); },
+         "multipart/mixed(multipart/signed(multipart/alternative(text/plain=Hi, "
+         "multipart/related(text/html=<b>, image/png=x)), application/pgp-signature=x), text/plain=--)"},
+        {::mail("mixed", {leaf("image/gif"), plain}), [&] { (addImage(), setBody("<b>", html)); },
+         "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<b>, image/png=x)), "
+         "image/gif=x)"},
         {::mail("mixed", {signedText, footer}), [&] { setBody("Bye", text); },
          "multipart/mixed(multipart/signed(text/plain=Bye, application/pgp-signature=x), text/plain=--)"},
     };

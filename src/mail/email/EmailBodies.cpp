@@ -139,6 +139,16 @@ static MimeMessage2* findHtmlText(const MimeMessage2& mixed, LogBase& log) {
     return nullptr;
 }
 
+// In a mixed enclosure. Files may stand in front of it, and it may have an enclosure of its own.
+static MimeMessage2* findTextWithImages(MimeMessage2& mixed, LogBase& log) {
+    MimeMessage2* first = mixed.getPart(firstUnattached(mixed));
+    if (first && first->isText() && !isEmailAttachment(*first, true, log)) return first;
+    if (MimeMessage2* related = findRelatedEnclosure(mixed)) return related;
+    if (!first || !first->isMultipart()) return nullptr;
+    MimeMessage2* html = findAlternative(*first, "text/html");
+    return html ? html : findAlternative(*first, "text/plain");
+}
+
 // The text that is there becomes one of them.
 MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
     if (MimeMessage2* found = findEnclosure(root(), Enclosure::alternative)) return *found;
@@ -150,10 +160,13 @@ MimeMessage2& Email2::ensureAlternativeEnclosure(LogBase& log) {
     }
     verbose(log, "Adding a new alternative MIME enclosure beneath the multipart/mixed");
     auto enclosure = createEnclosure("multipart/alternative", log);
-    const int index = firstUnattached(root());
-    if (const MimeMessage2* first = root().getPart(index))
-        if (isEnclosure(*first, Enclosure::related) || (first->isText() && !isEmailAttachment(*first, true, log)))
-            enclosure->addPart(root().detachPart(index));
+    MimeMessage2* shown = findTextWithImages(root(), log);
+    if (shown && shown->getParent() != &root()) {
+        MimeMessage2& inner = *enclosure;
+        inner.addPart(shown->getParent()->replacePart(indexInParent(*shown), std::move(enclosure)));
+        return inner;
+    }
+    if (shown) enclosure->addPart(detachFromParent(*shown));
     // An HTML text beside the plain one would stay behind a new one.
     const MimeMessage2* text = enclosure->getPart(0);
     if (MimeMessage2* html = text && text->getContentType().equals("text/plain") ? findHtmlText(root(), log) : nullptr)

@@ -86,6 +86,10 @@ static MimeMessage2* findShownText(const MimeMessage2& mixed) {
     MimeMessage2* first = nullptr;
     for (int i = 0; i < mixed.getNumParts(); ++i) {
         MimeMessage2& part = *mixed.getPart(i);
+        if (!first && part.isMultipart()) {  // somebody may have signed it
+            if (MimeMessage2* html = findAlternative(part, "text/html")) return html;
+            first = findAlternative(part, "text/plain");
+        }
         if (!part.isText() || isEmailAttachment(part, true, quiet)) continue;
         if (part.getContentType().equals("text/html")) return &part;
         if (!first) first = &part;
