@@ -124,6 +124,8 @@ TEST_F(EmailEditing, FindsTheTextsOfOthers) {
         {::mail("mixed", {leaf("image/gif"), plain}), [&] { (addImage(), setBody("<b>", html)); },
          "multipart/mixed(multipart/alternative(text/plain=Hi, multipart/related(text/html=<b>, image/png=x)), "
          "image/gif=x)"},
+        {::mail("alternative", {page, plain}), [&] { addImage(); },
+         "multipart/alternative(text/plain=Hi, multipart/related(text/html=<p>, image/png=x))"},
         {::mail("mixed", {signedText, footer}), [&] { setBody("Bye", text); },
          "multipart/mixed(multipart/signed(text/plain=Bye, application/pgp-signature=x), text/plain=--)"},
     };

@@ -118,6 +118,8 @@ void Email2::addRelatedItem(Part part, LogBase& log) {
     else
         root().prependPart(std::move(related));
     images.addPart(std::move(part));
+    // Readers show the last alternative that they can.
+    if (alternative && images.getParent() == alternative) alternative->addPart(detachFromParent(images));
 }
 
 bool Email2::addRelatedHeader(int index, TextView name, TextView value, LogBase& log) {
