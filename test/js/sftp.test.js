@@ -6,6 +6,7 @@ const { spawn } = require('node:child_process');
 const { randomBytes } = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { BinData, SFtp, SFtpDir, Ssh, SshKey, StringBuilder } = require('../..');
 const { startCutter, startProftpd, startSshd } = require('./servers.js');
 
@@ -326,7 +327,11 @@ test('SFtp makes one tree follow another', async (t) => {
   fs.writeFileSync(`${here}/up/big`, whole);
   assert.ok(lost.InitializeSftp(), lost.LastErrorText);
   assert.equal(lost.SyncTreeUpload(`${here}/up`, home, 5, true), false);
-  const arrived = fs.readFileSync(`${home}/big`);
+  let arrived;
+  do {  // as long as the server still writes what had come
+    arrived = fs.readFileSync(`${home}/big`);
+    await sleep(300);
+  } while (fs.statSync(`${home}/big`).size !== arrived.length);
   assert.ok(arrived.length && whole.subarray(0, arrived.length).equals(arrived));
   assert.deepEqual([up(2), up(2)], [['big'], []]);
   const changed = Buffer.from(whole.subarray(0, 1e5));
