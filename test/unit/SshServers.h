@@ -60,7 +60,8 @@ inline std::unique_ptr<ServerProgram> startDropbear(const std::string& folder) {
     });
 }
 
-// AsyncSSH, with further arguments of asyncssh.listen, such as "encryption_algs=['arcfour128']".
+// AsyncSSH, with further arguments of asyncssh.listen, such as "encryption_algs=['arcfour128']". Unlike the others it
+// needs reuse_address to listen at a port where closed connections of an earlier server linger.
 inline std::unique_ptr<ServerProgram> startAsyncSsh(const std::string& folder, const std::string& arguments) {
     const std::string hostKey = sshHostKey(folder, "ed25519");
     return std::make_unique<ServerProgram>([&](int port) -> std::vector<std::string> {
@@ -68,7 +69,7 @@ inline std::unique_ptr<ServerProgram> startAsyncSsh(const std::string& folder, c
                 "import asyncio, asyncssh\n"
                 "async def main():\n"
                 "    await (await asyncssh.listen('127.0.0.1', " +
-                    std::to_string(port) + ", server_host_keys=['" + hostKey + "'], " + arguments +
+                    std::to_string(port) + ", reuse_address=True, server_host_keys=['" + hostKey + "'], " + arguments +
                     ")).wait_closed()\n"
                     "asyncio.run(main())\n"};
     });
