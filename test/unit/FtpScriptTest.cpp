@@ -398,7 +398,9 @@ TEST_F(FtpScriptTest, ATreeCostsNoFileThatIsThere) {
         EXPECT_EQ(uploadFtpTree(walk, {.localRoot = XString(folder + "tree")}), isWhole) << errors();
         const std::string heard = server.heard();
         EXPECT_EQ(heard.substr(heard.find("PASV\nSTOR")), "PASV\n" + std::string(each.commands) + "CWD /\n");
-        if (!isWhole) EXPECT_EQ(lastReply(), reply);  // and not that to CWD
+        if (!isWhole) {
+            EXPECT_EQ(lastReply(), reply);  // and not that to CWD
+        }
     }
     // Nobody knows what would be sent where the server leaves while a file is compared. It is, also where the server's
     // clock is behind.
