@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <unordered_map>
 #include <vector>
 
 #include "pdf/PdfDictionary.h"
@@ -135,7 +134,7 @@ private:
     std::vector<Place> m_places;  // made when the first object is fetched
     // None for a number without an object. Numbers can be chosen so that they share a bucket of a hash table.
     std::map<uint64_t, Ref<_qvPdfIndirectObj>> m_objects;
-    std::unordered_map<uint32_t, Members> m_objectStreams;
+    std::map<uint32_t, Members> m_objectStreams;
     std::vector<PdfRef> m_fetching;  // one for the sake of the other
 
     // Objects may overlap and streams may be packed a thousand times, so what all of them take has an end: how many

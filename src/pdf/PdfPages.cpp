@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <unordered_set>
+#include <set>
 
 #include "core/LogBase.h"
 #include "pdf/PdfDocument.h"
@@ -11,8 +11,8 @@ namespace quarvel {
 struct _qvPdf::PageWalk {
     size_t target;  // 0: all pages
     std::vector<PdfRef> found = {};
-    std::unordered_set<uint32_t> entered = {};  // nodes; one that comes again would go on for ever
-    size_t kidsLeft = 8'388'607;                // more objects no document has
+    std::set<uint32_t> entered = {};  // nodes; one that comes again would go on for ever
+    size_t kidsLeft = 8'388'607;      // more objects no document has
 
     bool isDone() const { return target && found.size() >= target; }
 };

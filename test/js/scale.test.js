@@ -121,6 +121,23 @@ const cases = {
     assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
     assert.equal(pdf.NumPages, 0);
   },
+  'PDF pages and object streams whose numbers were chosen to fall into one bucket, and that are looked for again and again': () => {
+    const chosen = Array.from({ length: 42000 }, (_, i) => (i + 1) * 42043), again = 700000, first = 1.8e9, places = [], kids = [];
+    let text = '%PDF-1.5\n';
+    const place = (kind, where) => places.push(kind, where >> 24, where >> 16, where >> 8, where, 0, 0);
+    const put = (number, content) => (place(1, text.length), text += `${number} 0 obj\n${content}\nendobj\n`);
+    for (const number of chosen) put(number, '<</Type/Pages/Kids[]>>');
+    for (let i = 0; i < again; i++) (place(2, chosen[i] ?? chosen[0]), kids.push(`${first + i} 0 R`));
+    put(1, '<</Type/Catalog/Pages 2 0 R>>');
+    put(2, `<</Type/Pages/Kids[${chosen.map((number) => `${number} 0 R`).join(' ')} ${`${chosen[0]} 0 R `.repeat(again)} ${kids.join(' ')} 3 0 R]>>`);
+    put(3, '<</Type/Page>>');  // behind all others
+    const start = text.length, index = `${chosen.map((number) => `${number} 1`).join(' ')} ${first} ${again} 1 3`;
+    put(4, `<</Type/XRef/Size ${first + again}/Index[${index}]/W[1 4 2]/Root 1 0 R/Length ${places.length}>>\nstream\n${Buffer.from(places).toString('latin1')}\nendstream`);
+    const file = new BinData(), pdf = new Pdf();
+    file.AppendBinary(Buffer.from(`${text}startxref\n${start}\n%%EOF`, 'latin1'));
+    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
+    assert.equal(pdf.NumPages, 1);
+  },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
     assert.ok(new Email().SetFromMimeText(`Content-Type: multipart/mixed; boundary=x\r\n\r\n${file.repeat(8 * count)}--x--\r\n`));
