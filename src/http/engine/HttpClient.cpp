@@ -171,7 +171,7 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
         return false;
     }
     if (!checkUngzipResponse(result.response, body, options, io.monitor(), log))
-        return fail(log, "Failed to ungzip response body.");
+        return result.isWhole = fail(log, "Failed to ungzip response body.");
     if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= mostOfAnError)) {
         StringBuffer text;
         DataBuffer copy(std::as_const(body).bytes());
