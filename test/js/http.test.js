@@ -343,12 +343,13 @@ test('a download brings the file as it is served, or fails', async (t) => {
     if (request.headers.range === 'bytes=2-3') return response.writeHead(206, { 'Content-Range': 'bytes 2-3/7' }).end('nt');
     if (name === '401') response.statusCode = 401;
     response.setHeader(...(name === 'packed' ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
-    response.end(packed);
+    response.end(name === 'twice.gz' ? zlib.gzipSync(packed) : packed);
   }));
   const url = `http://127.0.0.1:${port}`, file = path.join(folder(t), 'file'), http = new Http(), data = new BinData();
   const sha = (bytes) => createHash('sha256').update(bytes).digest('hex').toUpperCase(), packed = gzipSync('content');
   const bytes = () => data.GetBinary() ?? Buffer.alloc(0);
-  for (const [name, served] of [['packed', packed], ['coded', Buffer.from('content')], ['coded.gz', packed]]) {
+  for (const [name, served] of [['packed', packed], ['coded', Buffer.from('content')], ['coded.gz', packed], ['twice.gz', packed]]) {
+    assert.ok(http.Download(`${url}/${name}`, `${file}.${name}`) && fs.readFileSync(`${file}.${name}`).equals(served), name);
     assert.equal(http.DownloadHash(`${url}/${name}`, 'sha256', 'hex'), sha(served), name);
     assert.ok(http.DownloadBd(`${url}/${name}`, data) && bytes().equals(served), name);
     data.Clear();

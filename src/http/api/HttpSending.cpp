@@ -79,7 +79,7 @@ bool ClsHttp::Sending::judgeFile(const HttpResult& result) {
 }
 
 void ClsHttp::Sending::openBeginning(const HttpResult& result, DataBuffer& answer) const {
-    if (!namesPackedFile(m_target.path)) ungzipBeginning(result.response, answer, options.mostInMemory);
+    if (!staysPacked(m_target.path, answer)) ungzipBeginning(result.response, answer, options.mostInMemory);
 }
 
 bool ClsHttp::Sending::quickRequestDb(TextView verb, DataBuffer& answer, HttpResult& result) {

@@ -75,7 +75,7 @@ bool HttpClient::quickRequest(TextView verb, TextView url, DataBuffer& body, Htt
     HttpMemoryTarget target(body, options.mostInMemory);
     HttpRoad road(HttpRoad::Kind::quick, *m_pool, own, settings, io, log);
     return road.run(HttpRoute(parts), asked, target, &body, result) &&
-           ((!options.opensPackedFiles && namesPackedFile(parts.path)) ||
+           ((!options.opensPackedFiles && staysPacked(parts.path, body)) ||
             checkUngzipResponse(result.response, body, options, io.monitor(), log));
 }
 

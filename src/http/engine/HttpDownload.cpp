@@ -9,24 +9,43 @@
 
 namespace quarvel {
 
-// Inflates what passes, if it begins like gzip data.
+namespace {
+
+constexpr size_t enoughToTell = 1000;  // of a file's beginning, to see what it holds
+
+bool isGzip(const DataBuffer& start) { return start.beginsWith("\x1F\x8B", 2); }
+
+bool holdsGzip(const DataBuffer& start) {
+    LogNull quiet;
+    DataBuffer inside;
+    HttpMemoryTarget target(inside, 2, HttpMemoryTarget::Longer::isCut);
+    GzipDecoder decoder;
+    auto rest = start.bytes().first(std::min(start.getSize(), enoughToTell));
+    return decoder.decode(rest, *target.begin({}, quiet), nullptr, quiet) && isGzip(inside);
+}
+
+bool namesPackedFile(TextView path) {
+    const StringBuffer name(path);
+    return name.endsWithNoCase(".gz") || name.endsWithNoCase(".tgz");
+}
+
+}  // namespace
+
+bool staysPacked(TextView path, const DataBuffer& start) { return namesPackedFile(path) && !holdsGzip(start); }
+
+// Inflates what passes, if it begins like gzip data and is not to stay so.
 class GunzipOutput final : public _qvOutput {
 public:
-    explicit GunzipOutput(_qvOutput& target) : m_target(target) {}
+    GunzipOutput(_qvOutput& target, TextView path) : m_target(target), m_path(path) {}
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override {
-        std::span in(static_cast<const uint8_t*>(bytes), count);
-        if (m_kind == Kind::open) {
-            m_start.append(in);
-            if (m_start.getSize() < 2) return true;
-            m_kind = m_start.beginsWith("\x1F\x8B", 2) ? Kind::gzip : Kind::plain;
-            in = std::as_const(m_start).bytes();
-        }
-        if (m_kind == Kind::plain) return m_target.writeBytes(in.data(), in.size(), io, log);
-        return m_decoder.decode(in, m_target, io, log) || fail(log, "Failed to ungzip response data.");
+        const std::span in(static_cast<const uint8_t*>(bytes), count);
+        if (m_kind != Kind::open) return pass(in, io, log);
+        m_start.append(in);
+        return m_start.getSize() < (namesPackedFile(m_path) ? enoughToTell : 2) || passStart(io, log);
     }
     bool finish(LogBase& log) {
-        if (m_kind == Kind::open) return m_target.writeBytes(m_start.getData(), m_start.getSize(), {}, log);
+        if (m_kind == Kind::open && !passStart({}, log)) return false;
         return m_kind == Kind::plain || m_decoder.isIntact() || fail(log, "Failed to ungzip response data.");
     }
     bool isDamaged() const { return m_decoder.isDamaged(); }
@@ -34,16 +53,23 @@ public:
 private:
     enum class Kind { open, gzip, plain };
 
+    bool passStart(const _qvIoParams& io, LogBase& log) {
+        const bool isKept = staysPacked(m_path, m_start);
+        if (isKept) log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
+        m_kind = isGzip(m_start) && !isKept ? Kind::gzip : Kind::plain;
+        return pass(std::as_const(m_start).bytes(), io, log);
+    }
+    bool pass(std::span<const uint8_t> in, const _qvIoParams& io, LogBase& log) {
+        if (m_kind == Kind::plain) return m_target.writeBytes(in.data(), in.size(), io, log);
+        return m_decoder.decode(in, m_target, io, log) || fail(log, "Failed to ungzip response data.");
+    }
+
     _qvOutput& m_target;
+    const std::string m_path;
     Kind m_kind = Kind::open;
     DataBuffer m_start;
     GzipDecoder m_decoder;
 };
-
-bool namesPackedFile(TextView path) {
-    const StringBuffer name(path);
-    return name.endsWithNoCase(".gz") || name.endsWithNoCase(".tgz");
-}
 
 bool HttpMemoryTarget::Output::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) {
     const uint64_t room = most - std::min<uint64_t>(most, body.getSize());
@@ -88,11 +114,7 @@ _qvOutput* HttpFileTarget::begin(const HttpResponseHeader& header, LogBase& log)
     m_before = appends ? m_file->getFileSize64(log) : 0;
     if (!header.hasFieldWithValue("content-encoding", "gzip")) return m_file.get();
 
-    if (namesPackedFile(m_path)) {
-        log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
-        return m_file.get();
-    }
-    m_gunzip = std::make_unique<GunzipOutput>(*m_file);
+    m_gunzip = std::make_unique<GunzipOutput>(*m_file, m_path);
     return m_gunzip.get();
 }
 

@@ -8,8 +8,9 @@ namespace quarvel {
 
 class GunzipOutput;
 
-// Whether a path or URL names a file that is compressed itself, and is wanted so.
-bool namesPackedFile(TextView path);
+// Whether a path or URL names a file that is compressed itself, and is wanted so. One that the server has compressed
+// once more on its way is not wanted so.
+bool staysPacked(TextView path, const DataBuffer& start);
 
 // The body of an answer in memory, in place of what was there. One that is longer fails, or loses what is beyond.
 class HttpMemoryTarget final : public HttpBodyTarget {
