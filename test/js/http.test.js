@@ -357,6 +357,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
   }
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
   for (http.StreamResponseBodyPath of [`${file}.answer`, '']) assert.equal(http.PostJson(`${url}/401`, '{}').BodyStr, 'content');
+  assert.equal(http.PostJson(`${url}/damaged`, '{}'), null);
   // A damaged answer leaves nothing with which a next call could go on.
   assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`), http.DownloadBd(`${url}/damaged`, data)], [null, false, false]);
   assert.deepEqual([fs.statSync(`${file}.damaged`).size, data.NumBytes], [0, 0]);
