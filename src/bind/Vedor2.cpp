@@ -66,8 +66,8 @@ static constexpr Member members[] = {
     // not be secret. Reads as it was set with GCM and ChaCha20; else as 16 bytes, filled up with zeros. Without one it
     // is zeros.
     property<&ClsVedor2::get_IV, &ClsVedor2::put_IV>("IV"),
-    // In bits, for RandomizeKey, passwords and certificates. 256 at first. The key that is set decides for itself: one
-    // of 16 bytes is AES-128, whatever stands here, and fewer are filled up with zeros.
+    // In bits, 256 at first. As much of a SecretKey counts, and a shorter one is filled up with zeros: so AES-128 wants
+    // 128 here. SetEncodedKey sets it to the length of its key. RandomizeKey, passwords and certificates go by it, too.
     property<&ClsVedor2::get_KeyLength, &ClsVedor2::put_KeyLength>("KeyLength"),
     // For messages that come in pieces: true with the last, false with those before.
     property<&ClsVedor2::get_LastChunk, &ClsVedor2::put_LastChunk>("LastChunk"),
@@ -97,7 +97,8 @@ static constexpr Member members[] = {
     property<&ClsVedor2::get_Rc2EffectiveKeyLength, &ClsVedor2::put_Rc2EffectiveKeyLength>("Rc2EffectiveKeyLength"),
     // For "pbes1" and "pbes2": 8 random bytes or more.
     property<&ClsVedor2::get_Salt, &ClsVedor2::put_Salt>("Salt"),
-    // 32 bytes are AES-256, 16 AES-128. No password: for those there are Pbkdf2 and SetSecretKeyViaPassword.
+    // 32 bytes for AES-256. For AES-128 16, with 128 as KeyLength: without that, nobody else can decrypt. No password:
+    // for those there are Pbkdf2 and SetSecretKeyViaPassword.
     secret(property<&ClsVedor2::get_SecretKey, &ClsVedor2::put_SecretKey>("SecretKey")),
     // "RSASSA-PSS", or "PKCS1-V1_5" as at first.
     property<&ClsVedor2::get_SigningAlg, &ClsVedor2::put_SigningAlg>("SigningAlg"),
