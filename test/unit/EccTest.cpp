@@ -278,9 +278,12 @@ TEST(EccKeyForms, WritesWhatOldReadersWant) {
     EXPECT_EQ(der.getSize(), 335u);
     key.toPublicKeyDer_shortFmt(der, log);
     EXPECT_EQ(der.getSize(), 91u);
-    // No zeros in front of the scalar, and no point
+    // As openssl writes it: GnuTLS wants the point, and others the zeros in front of the scalar
     EXPECT_TRUE(key.toEccPkcs1PrivateKeyDer(der, log));
-    EXPECT_EQ(hex(der.bytes()), "301302010104020102a00a06082a8648ce3d030107");
+    EXPECT_EQ(hex(der.bytes()),
+              "30770201010420" + std::string(60, '0') +
+                  "0102a00a06082a8648ce3d030107a14403420004bb5ea3db0af5021109c7d19522dfb7a7749065d4e590859a6ee298ba48"
+                  "c456d266b0480492c847751edc3f83606fafa8a0410c2951c6bbce9eee1699420b34af");
 }
 
 TEST(EccKeyForms, HasTheFormsOfSsh) {

@@ -70,13 +70,18 @@ bool _qvEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
     out.secureClear();
     out.setSecure(true);
     if (k.isZero()) return fail(log, "k is empty");
+    // Some readers insist on the zeros in front of the scalar, others on the point.
     SecretBytes scalar;
-    mpIntToDb(k, scalar);
-    auto name = Asn1::newContextConstructed(0), key = Asn1::newSequence();
+    DataBuffer point;
+    if (!mpIntToDbPadded(k, size_t(curve.size()), scalar)) return fail(log, "k is too long for its curve.");
+    if (!exportPublicPoint(point, log)) return false;
+    auto name = Asn1::newContextConstructed(0), publicKey = Asn1::newContextConstructed(1), key = Asn1::newSequence();
     name->appendPart(Asn1::newOid(curve.oid()));
+    publicKey->appendPart(Asn1::newBitString(point.bytes()));
     key->appendPart(Asn1::newInteger(1));
     key->appendPart(Asn1::newOctetString(scalar.bytes()));
     key->appendPart(std::move(name));
+    key->appendPart(std::move(publicKey));
     return key->EncodeToDer(out, log);
 }
 
