@@ -123,6 +123,10 @@ test('Xmp rewrites, adds and removes the packets of a JPEG, and nothing else', (
   assert.deepEqual(titles(withAdded, 'jpg'), ['changed', 'added later']);
   assert.ok(withAdded.includes(exif) && withAdded.subarray(-scan.length).equals(scan));
   assert.match(String(withAdded), /<\/x:xmpmeta>( {100}\n){40}<\?xpacket end='w'\?>/);
+  const more = Buffer.concat([segment(0xe2, 'MPF\0where more images are, from here'), scan]);
+  const several = load(Buffer.concat([withAdded.subarray(0, -scan.length), more]), 'jpg');
+  assert.ok(several.Append(added));
+  assert.deepEqual(several.SaveToBuffer().subarray(-more.length), more);
   assert.ok(xmp.RemoveAllEmbedded());
   assert.deepEqual(xmp.SaveToBuffer(), jpeg());
 

@@ -1,5 +1,7 @@
 #include "xml/xmp/Jpeg.h"
 
+#include <utility>
+
 #include "core/ByteReader.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
@@ -10,7 +12,7 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr uint8_t startOfImage = 0xD8, endOfImage = 0xD9, startOfScan = 0xDA, app1 = 0xE1;
+constexpr uint8_t startOfImage = 0xD8, endOfImage = 0xD9, startOfScan = 0xDA, app1 = 0xE1, app2 = 0xE2;
 constexpr size_t maxSegment = 0xFFFF;
 // Parts that a packet too large for one segment goes on in. They count and sign each other.
 constexpr std::string_view extensionNamespace = "http://ns.adobe.com/xmp/extension/";
@@ -125,6 +127,17 @@ bool writePacket(std::string_view name, std::string_view packet, TextView tooLar
     return out.appendStr(packet);
 }
 
+bool writeNewPackets(std::span<const std::string>& packets, DataBuffer& out, LogBase& log) {
+    for (const std::string& packet : std::exchange(packets, {}))
+        if (!writePacket(xmpNamespace, packet, "XMP is too large for a JPG segment.", out, log)) return false;
+    return true;
+}
+
+// Lists the further images of the file (previews, depth, brightness) by their distance from here.
+bool listsImages(const Segments& segment) {
+    return segment.marker == app2 && textOf(segment.data).starts_with(std::string_view("MPF\0", 4));
+}
+
 bool isCutOff(LogBase& log) {
     log.LogError("JPEG parse error 5b");
     return false;
@@ -173,6 +186,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
     LogContextExitor context(log, "writeJpeg");
     out.ensureBuffer(out.getSize() + jpeg.size() + 0x10000);
     Segments segment(jpeg, log);
+    std::span<const std::string> added = packets.added;
     std::string removed;
     for (size_t next = 0;;) {
         Segments::Step step = segment.next();
@@ -180,6 +194,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
         if (step == Segments::Step::truncated) return isCutOff(log);
         out.append(segment.between);
         if (step == Segments::Step::end) break;
+        if (listsImages(segment) && next == packets.present.size() && !writeNewPackets(added, out, log)) return false;
         App1 content;
         if (!parseXmpData(segment, content) || !content.isXmp()) {
             if (!content.extends(removed)) out.append(segment.whole);
@@ -204,9 +219,7 @@ bool writeJpeg(Bytes jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& 
         log.LogError("The JPEG has no image data.");
         return false;
     }
-    for (const std::string& packet : packets.added)
-        if (!writePacket(xmpNamespace, packet, "XMP is too large for a JPG segment.", out, log)) return false;
-    return out.append(segment.whole);
+    return writeNewPackets(added, out, log) && out.append(segment.whole);
 }
 
 bool writeJpegWithoutMetaData(Bytes jpeg, DataBuffer& out, LogBase& log) {

@@ -13,7 +13,8 @@ struct XmpPackets;
 
 // Appends the XMP packets of a JPEG. One that is cut off gives those before the cut.
 bool loadJpeg(std::span<const uint8_t> jpeg, std::vector<std::string>& packets, LogBase& log);
-// Appends the image with these packets in place of its own. New ones stand before the scan.
+// Appends the image with these packets in place of its own. New ones stand before the scan, and before a list of
+// further images.
 bool writeJpeg(std::span<const uint8_t> jpeg, const XmpPackets& packets, DataBuffer& out, LogBase& log);
 // Replaces the output by the image without XMP and Exif.
 bool writeJpegWithoutMetaData(std::span<const uint8_t> jpeg, DataBuffer& out, LogBase& log);
