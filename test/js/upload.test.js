@@ -20,6 +20,7 @@ const server = (keys) => {
              size: body.length, body: body.length < 1e5 ? body.toString('base64') : '' });
       const answers = {
         '/created': () => response.writeHead(201).end('made'),
+        '/works': () => (response.writeProcessing(), response.end('done')),
         '/zipped': () => response.end(zlib.gzipSync('all work and no play')),
         '/latin': () => response.setHeader('Content-Type', 'text/plain; charset=iso-8859-1').end(Buffer.from('Gr\xFC\xDFe', 'latin1')),
       };
@@ -101,11 +102,11 @@ test('An upload sends fields and files as a browser does', async (t) => {
 
 test('An upload reads every kind of answer', async (t) => {
   const { port } = await serve(t, server);
-  const results = ['/created', '/zipped', '/latin', '/unwanted'].map((where) => {
+  const results = ['/created', '/works', '/zipped', '/latin', '/unwanted'].map((where) => {
     const upload = to(port, where);
     return [upload.BlockingUpload(), upload.ResponseStatus, upload.ResponseBodyStr];
   });
-  assert.deepStrictEqual(results, [[false, 201, 'made'], [true, 200, 'all work and no play'], [true, 200, 'Grüße'], [false, 0, '']]);
+  assert.deepStrictEqual(results, [[false, 201, 'made'], [true, 200, 'done'], [true, 200, 'all work and no play'], [true, 200, 'Grüße'], [false, 0, '']]);
 
   // A server that says no length and stays connected has said all when it says no more.
   const silent = Object.assign(to(port, '/silent'), { Expect100Continue: false, IdleTimeoutMs: 300 });

@@ -249,20 +249,19 @@ bool UploadExchange::fetchHttpResponse(Socket2& connection, const SocketParams& 
     LogContextExitor context(log, "fetchHttpResponse");
     const AccountingPause pause(io.monitor());
     HttpResponseHeader header;
-    for (const char* failure = "Failed to receive until double-CRLF";;) {
+    constexpr int mostInterim = 100;
+    for (int interim = 0;; ++interim) {
         StringBuffer& text = m_answer.header;
-        if (!fetchThrough("\r\n\r\n", longestHeader, connection, text, io, log)) return fail(log, failure);
-        if (log.isVerbose()) logHttpHeader("responseHeader", text, log);
-        StringBuffer firstLine(text.view().substr(0, text.view().find('\n')));
-        firstLine.removeCharOccurrences(' ');
-        firstLine.trim();
-        if (!firstLine.equalsNoCase("HTTP/1.1100Continue")) break;
         text.clear();
+        if (!fetchThrough("\r\n\r\n", longestHeader, connection, text, io, log))
+            return fail(log, interim ? "Failed to receive after 100 Continue" : "Failed to receive until double-CRLF");
+        if (log.isVerbose()) logHttpHeader("responseHeader", text, log);
+        if (!header.loadResponseHeader(text, log) || header.statusCode == 0)
+            return fail(log, "Received unexpected HTTP response");
+        if (header.statusCode >= 200) break;
+        if (interim == mostInterim) return fail(log, "The server sends interim answers without an end.");
         log.LogInfo("Processing 100 CONTINUE response..");
-        failure = "Failed to receive after 100 Continue";
     }
-    if (!header.loadResponseHeader(m_answer.header, log) || header.statusCode == 0)
-        return fail(log, "Received unexpected HTTP response");
     m_answer.status = header.statusCode;
     header.getCharset(m_answer.charset);
     log.LogDataLong("responseStatusCode", header.statusCode);
