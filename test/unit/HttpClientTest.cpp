@@ -66,6 +66,7 @@ TEST_F(HttpTest, ReadsWhatServersSend) {
         {'c', "hello\r\n\r\n", "failed 0 "},
         {'e', "HTTP/1.1 100 Continue\r\n\r\n", "failed 100 "},
         {'e', "HTTP/1.1 200 OK", "failed 0 "},
+        {'e', "\r\n", "failed 0 "},
     };
     for (auto& [manner, answer, wanted] : cases) {
         EXPECT_EQ(get(answering(server, manner, answer)), wanted) << answer;

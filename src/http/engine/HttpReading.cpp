@@ -46,9 +46,11 @@ bool HttpConnectionRc::readResponseHeader(DataBuffer& out, const SocketParams& i
     const Ref<Socket2> connection = m_socket.getSocket2();
     if (!connection) return fail(log, "Failed to read response header.");
     connection->takeReceiveBuffer(out);
-    for (size_t seen = 0;;) {
+    for (size_t seen = 0, blank = 0;;) {
         // Some servers end an answer with one line end too many.
-        while (!out.isEmpty() && (out.firstByte() == '\r' || out.firstByte() == '\n')) out.removeHead(1);
+        const size_t lineEnds = std::min(out.text().find_first_not_of("\r\n"), out.getSize());
+        out.removeHead(lineEnds);
+        blank += lineEnds;
         if (const size_t end = headerEnd(out.text(), seen)) {
             connection->addToReceiveBuffer(out.bytes().subspan(end));
             out.setDataSize(end);
@@ -57,7 +59,7 @@ bool HttpConnectionRc::readResponseHeader(DataBuffer& out, const SocketParams& i
             return true;
         }
         seen = out.getSize();
-        if (seen > longestHeader) return failRead("The response header is too long.", io, log);
+        if (seen + blank > longestHeader) return failRead("The response header is too long.", io, log);
         if (m_socket.receiveBytes(receiveSize, out, m_timeoutMs, io, log)) continue;
 
         m_lost = !m_isFresh && out.isEmpty() && (io.found.closed || io.found.fatal) && !io.found.aborted;
