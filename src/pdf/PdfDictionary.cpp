@@ -13,6 +13,7 @@ namespace quarvel {
 namespace {
 
 constexpr size_t longestNumberText = 40;
+constexpr size_t mostEntries = 1'000'000;  // each takes up to 32 times its text; real ones have thousands
 
 bool isReferenceText(std::string_view value) { return kindOfObject(value, 0) == PdfKind::reference; }
 
@@ -54,7 +55,7 @@ bool _qvPdfDict::parseDictionary(std::string_view text, size_t& at, LogBase& log
     at = skipWsAndComments(text, at + 2);
     while (at < text.size() && text[at] != '>') {
         const size_t keyAt = at;
-        if (text[at] != '/') return logPdfParseError(log, 1042);
+        if (text[at] != '/' || m_entries.size() == mostEntries) return logPdfParseError(log, 1042);
         if (!scanDirectObject(text, at, log)) return logPdfParseError(log, 1043);
         const std::string_view key = text.substr(keyAt, at - keyAt);
         const size_t valueAt = at = skipWsAndComments(text, at);

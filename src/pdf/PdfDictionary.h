@@ -34,6 +34,7 @@ public:
     void logDictEntries(TextView tag, LogBase& log) const;
 
     const std::vector<_qvPdfDictEntry>& entries() const { return m_entries; }
+    size_t heapSize() const { return m_entries.size() * sizeof(_qvPdfDictEntry); }  // of short entries
     const _qvPdfDictEntry* findEntry(TextView key) const;
     bool hasKey(TextView key) const { return findEntry(key) != nullptr; }
     // Whether the text begins with the whole value, so that /Obj is found in "/ObjStm".

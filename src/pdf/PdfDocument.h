@@ -43,6 +43,12 @@ public:
     // The version to write, which is at least 1.6.
     void outputVersion(int& major, int& minor) const;
 
+    // A short file can name a long object a million times, and each time somebody looks through it. So what one call of
+    // the application takes of all objects has an end, in bytes. Real documents take about as many as their file has,
+    // and 200,000 pages 160 MB.
+    void beginCall() { m_mayTake = (256 << 20) + 32 * uint64_t(m_file.getSize()); }
+    bool mayTake(uint64_t size);  // false when nothing is left
+
     // Objects. Null when there is none; the log then says why.
     Ref<_qvPdfIndirectObj> fetchPdfObject(PdfRef ref, LogBase& log);
     // "12 0 R", or "12 0".
@@ -140,6 +146,7 @@ private:
     // Objects may overlap and streams may be packed a thousand times, so what all of them take has an end: how many
     // bytes may still be read as objects, and how many may come out of cross-reference and object streams.
     uint64_t m_mayScan = 0, m_mayUnpack = 0;
+    uint64_t m_mayTake = 0;  // in this call
 
     std::vector<PdfRef> m_pages;
     bool m_allPagesWalked = false;

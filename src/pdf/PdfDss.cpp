@@ -14,6 +14,9 @@ namespace quarvel {
 
 namespace {
 
+// Reading a short certificate takes as long as looking through so many bytes.
+constexpr size_t streamOverhead = 16 << 10;
+
 // The data of each stream in an array of references. What cannot be read is logged and left out.
 std::vector<DataBuffer> readStreams(_qvPdf& pdf, const _qvPdfDict& dss, TextView key, LogBase& log) {
     std::vector<DataBuffer> all;
@@ -30,7 +33,7 @@ std::vector<DataBuffer> readStreams(_qvPdf& pdf, const _qvPdfDict& dss, TextView
             logPdfParseError(log, 18334);
         else if (!stream->decodeStreamData2(pdf, PdfOtherFilters::refuse, buffer, data, log))
             logPdfParseError(log, 18335);
-        else
+        else if (pdf.mayTake(data.size() + streamOverhead))
             all.emplace_back(data);
     }
     return all;
@@ -42,18 +45,22 @@ public:
         : m_pdf(pdf), m_update(update), m_io(io), m_log(log) {}
 
     bool run() {
-        const int count = int(m_update.signatures.signedFields().size());
+        const auto& fields = m_update.signatures.signedFields();
+        std::set<uint32_t> seen;  // signatures: a stranger's fields may all have the same one
+        std::vector<int> signatures;
+        for (size_t i = 0; i < fields.size(); ++i)
+            if (seen.insert(fields[i].signature.number).second) signatures.push_back(int(i));
         if (!openDss() || !addVri()) return false;
-        for (int i = 0; i < count; ++i) {
+        for (const int i : signatures) {
             StringBuffer unused;
             if (m_update.signatures.verifySignature(i, *m_update.store, unused, m_io, m_log)) continue;
             m_log.LogDataLong("signatureIndex", i);
             return fail(m_log, "Invalid signature");
         }
         readExisting();
-        gatherIssuers(count);
+        gatherIssuers(signatures);
         for (const auto& certificate : CertificateIndex::List(m_known.all())) checkAddOcsp(*certificate);
-        for (int i = 0; i < count; ++i) addSigners(*m_update.signatures.signerCerts(i));
+        for (const int i : signatures) addSigners(*m_update.signatures.signerCerts(i));
         write();
         if (m_failures.isEmpty()) return true;
         m_failures.trim();
@@ -94,9 +101,9 @@ private:
     }
 
     // Issuers may have come with the document or its signatures. They help here, and join no other store.
-    void gatherIssuers(int count) {
+    void gatherIssuers(const std::vector<int>& signatures) {
         CertificateIndex brought = m_known;
-        for (int i = 0; i < count; ++i) {
+        for (const int i : signatures) {
             const _clsLastSignerCerts& signers = *m_update.signatures.signerCerts(i);
             for (const auto& store : {signers.store(), signers.timestampStore()})
                 if (store)

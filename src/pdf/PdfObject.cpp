@@ -120,6 +120,7 @@ _qvPdfDict* _qvPdfObject2::loadDictionary(_qvPdf& pdf, LogBase& log) {
         m_dict = std::move(dictionary);
     else
         logPdfParseError(log, 11008);
+    if (m_dict) pdf.mayTake(m_dict->heapSize());
     return m_dict.get();
 }
 
@@ -157,7 +158,7 @@ bool _qvPdfObject2::decodeStreamData2(_qvPdf& pdf, PdfOtherFilters others, DataB
 
 // With its own value
 
-_qvPdfDict* _qvPdfIndirectObj3::loadDictionary(_qvPdf&, LogBase& log) {
+_qvPdfDict* _qvPdfIndirectObj3::loadDictionary(_qvPdf& pdf, LogBase& log) {
     if (m_dict) return m_dict.get();
     if (kind != PdfKind::dictionary) {
         logPdfParseError(log, kind == PdfKind::stream ? 11333 : 11003);
@@ -168,6 +169,7 @@ _qvPdfDict* _qvPdfIndirectObj3::loadDictionary(_qvPdf&, LogBase& log) {
     if (dictionary->parseDictionary(value.text(), at, log)) {
         m_dict = std::move(dictionary);
         value.clearWithDeallocate();
+        pdf.mayTake(m_dict->heapSize());
     } else {
         logPdfParseError(log, 11006);
     }

@@ -36,6 +36,7 @@ public:
     bool isHexString = false;
     bool isTrailer = false;     // a trailer or a cross-reference stream, whose strings are never encrypted
     bool isCompressed = false;  // it comes out of an object stream
+    uint32_t length = 0;        // of the value in the file or the object stream; of a stream, its dictionary
 
     // The dictionary of a dictionary or a stream. It is read at the first call and belongs to the object: changes in
     // it stay, and are written when the object has its own value. Null when there is none.
@@ -78,7 +79,7 @@ protected:
 // An object in the file, known by where it stands there.
 class _qvPdfObject2 final : public _qvPdfIndirectObj {
 public:
-    uint32_t offset = 0, length = 0;          // of the value; of a stream, its dictionary
+    uint32_t offset = 0;                      // of the value
     uint32_t dataOffset = 0, dataLength = 0;  // of a stream's data
     uint32_t start = 0, end = 0;              // the object in the file, from its number to behind "endobj"
 

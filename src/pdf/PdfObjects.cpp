@@ -27,6 +27,11 @@ void _qvPdf::clearDocument() {
     *this = std::move(empty);
 }
 
+bool _qvPdf::mayTake(uint64_t size) {
+    m_mayTake -= std::min(m_mayTake, size);
+    return m_mayTake > 0;
+}
+
 Ref<_qvPdfIndirectObj> _qvPdf::fetchPdfObject(PdfRef ref, LogBase& log) {
     LogContextExitor context(log, "fetchPdfObject");
     const uint64_t key = uint64_t(ref.number) << 16 | ref.generation;
@@ -42,7 +47,12 @@ Ref<_qvPdfIndirectObj> _qvPdf::fetchPdfObject(PdfRef ref, LogBase& log) {
             known = m_objects.emplace(key, std::move(object)).first;
         }
     }
-    if (known != m_objects.end() && known->second) return known->second;
+    const bool isKnown = known != m_objects.end() && known->second;
+    if (!mayTake(objectOverhead + (isKnown ? known->second->length : 0))) {
+        log.LogError("The document names its objects too often.");
+        return nullptr;
+    }
+    if (isKnown) return known->second;
     log.LogError("Did not find object number in cross reference subsections.");
     log.LogDataUint32("objNum", ref.number);
     log.LogDataUint32("genNum", ref.generation);
@@ -79,6 +89,7 @@ std::span<const _qvPdf::Place> _qvPdf::versionsOf(uint32_t number) {
 
 Ref<_qvPdfIndirectObj> _qvPdf::findObject(PdfRef ref, LogBase& log) {
     for (const Place& place : versionsOf(ref.number)) {
+        if (!mayTake(objectOverhead)) break;
         const SubSection& run = m_subSections[place.subSection];
         if (auto object = fetchFromXrefSubSection(run.entries[ref.number - run.first], ref, log)) return object;
     }
@@ -273,6 +284,7 @@ bool _qvPdf::cacheObjectStream(uint32_t number, Members& members, LogBase& log) 
         if (object->kind == PdfKind::reference) logPdfParseError(log, 3747);
         object->ref = {member, 0};
         object->isCompressed = true;
+        object->length = uint32_t(object->value.getSize());
         members.push_back(std::move(object));
     }
     return true;

@@ -128,12 +128,15 @@ void examinePageFonts(_qvPdf& pdf, _qvPdfIndirectObj& page, LogBase& log) {
         !resources.getSubDictionary(pdf, "/Font", fonts, log))
         return;
     fonts.logDictEntries("font_dictionaries", log);
+    size_t entriesLeft = 20'000;  // a log with more is of no use
     for (const auto& entry : fonts.entries()) {
         _qvPdfDict font;
         if (fonts.getSubDictionary(pdf, entry.key, font, log))
             font.logDictEntries("font", log);
         else
             logPdfParseError(log, 58203);
+        entriesLeft -= std::min(entriesLeft, 1 + font.entries().size());
+        if (entriesLeft == 0) break;
     }
 }
 

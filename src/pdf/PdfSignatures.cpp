@@ -75,6 +75,7 @@ bool PdfSignatures::visitField(PdfRef ref, const _qvPdfDict& field, Inherited in
     if (field.hasKey("/T") && field.getDictString("/T", name, log)) {
         if (!inherited.name.empty()) inherited.name += '.';
         inherited.name += pdfTextToUtf8(name.text()).view();
+        if (!m_pdf.mayTake(inherited.name.size())) return fail(log, "The names of the fields are too long.");
         m_names.insert(inherited.name);
     }
     StringBuffer type;
@@ -84,7 +85,7 @@ bool PdfSignatures::visitField(PdfRef ref, const _qvPdfDict& field, Inherited in
     // Kids with names are fields of their own. The others are where this field is to be seen.
     std::vector<PdfRef> kids, fields;
     PdfSignatureField found{ref, ref, {}, {}, inherited.name};
-    _qvPdfDict widget = field;
+    const _qvPdfDict* widget = &field;
     if (field.hasKey("/Kids") && field.getDictArrayOfRefs(m_pdf, "/Kids", kids, log)) {
         for (const PdfRef kid : kids) {
             const auto object = m_pdf.fetchPdfObject(kid, log);
@@ -94,13 +95,13 @@ bool PdfSignatures::visitField(PdfRef ref, const _qvPdfDict& field, Inherited in
                 fields.push_back(kid);
             } else if (found.widget == ref) {
                 found.widget = kid;
-                widget = *dictionary;
+                widget = dictionary;
             }
         }
         if (!fields.empty()) return visitFields(fields, inherited, depth + 1, log);
     }
     if (inherited.type != "/Sig") return true;
-    if (widget.getEntryType("/P") == PdfKind::reference) widget.getDictRefNumbers("/P", found.page, log);
+    if (widget->getEntryType("/P") == PdfKind::reference) widget->getDictRefNumbers("/P", found.page, log);
     size_t at = 0;
     const std::string_view value = inherited.value ? std::string_view(inherited.value->value) : std::string_view();
     switch (kindOfObject(value, 0)) {

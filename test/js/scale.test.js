@@ -6,6 +6,7 @@ const { test } = require('node:test');
 const assert = require('node:assert');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
+const { deflateSync } = require('node:zlib');
 const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen, Xmp } = require('../..');
 const { certificate } = require('./servers.js');
 
@@ -137,6 +138,31 @@ const cases = {
     file.AppendBinary(Buffer.from(`${text}startxref\n${start}\n%%EOF`, 'latin1'));
     assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
     assert.equal(pdf.NumPages, 1);
+  },
+  'a PDF of some kilobytes that names long objects a million times': () => {
+    const again = (number) => `[${`${number} 0 R `.repeat(1e6)}]`, long = `<<${'/a 0'.repeat(3e5)}/Type/Page/Annots 5 0 R>>`;
+    const packed = ['<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[3 0 R]>>/DSS<</Certs 6 0 R>>>>', '<</Type/Pages/Kids 5 0 R>>', '<</T(a)/Kids 5 0 R>>', long, again(4), again(7)];
+    let text = '%PDF-1.5\n', places = [], at = 0;
+    const put = (number, entries, data) => {
+      const bytes = deflateSync(data);
+      places.push(1, 0, text.length >> 8, text.length, 0);
+      text += `${number} 0 obj\n<<${entries}/Filter/FlateDecode/Length ${bytes.length}>>\nstream\n${bytes.toString('latin1')}\nendstream\nendobj\n`;
+    };
+    const index = packed.map((object, i) => (places.push(2, 0, 0, 8, i), at += object.length, `${i + 1} ${at - object.length} `)).join('');
+    put(7, '', Buffer.alloc(2000));
+    put(8, `/Type/ObjStm/N ${packed.length}/First ${index.length}`, index + packed.join(''));
+    const start = text.length;
+    put(9, '/Type/XRef/Size 10/Index[1 9]/W[1 3 1]/Root 1 0 R', Buffer.from([...places, 1, 0, start >> 8, start, 0]));
+    const file = new BinData(), pdf = new Pdf(), cert = new Cert(), key = new PrivateKey();
+    file.AppendBinary(Buffer.from(`${text}startxref\n${start}\n%%EOF`, 'latin1'));
+    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
+    assert.ok(pdf.NumPages > 0);
+    assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
+    cert.LoadPem(fs.readFileSync(certificate('server-ec.pem'), 'utf8'));
+    key.LoadPem(fs.readFileSync(certificate('server-ec.key'), 'utf8'));
+    pdf.SetSigningCert2(cert, key);
+    assert.equal(pdf.SignPdf(new JsonObject(), '/dev/null'), false);
+    assert.match(pdf.LastErrorText, /names its objects too often/);
   },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';

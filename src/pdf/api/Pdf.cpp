@@ -46,6 +46,7 @@ bool ClsPdf::LoadBd(ClsBinData& data) {
 
 int ClsPdf::get_NumPages() {
     CritSecExitor lock(*this);
+    m_pdf.beginCall();
     return int(m_pdf.getNumPages(log()));
 }
 
@@ -57,6 +58,7 @@ bool ClsPdf::VerifySignature(int index, ClsJsonObject& sigInfo, ProgressEvent* p
     ProgressMonitor monitor(*this, progress);
     log.clearLastJsonData();
     sigInfo.clearJson();
+    m_pdf.beginCall();
     StringBuffer dictionary, details;
     const bool valid = m_signatures ? m_signatures->verifySignature(index, *getSystemCerts(), dictionary, &monitor, log)
                                     : fail(log, "No PDF is loaded.");
@@ -90,6 +92,7 @@ bool ClsPdf::GetDss(ClsJsonObject& json) {
     MethodFrame frame(*this, "GetDss");
     StringBuffer report;
     json.clearJson();
+    m_pdf.beginCall();
     return frame.finish(getDssJson(m_pdf, report, frame.log()) && json.loadJson(report, frame.log()));
 }
 
@@ -104,6 +107,7 @@ bool ClsPdf::SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEve
 
 bool ClsPdf::sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     if (!m_signatures) return fail(log, "No PDF is loaded.");
+    m_pdf.beginCall();
     const Signing signing = m_signing.snapshot();
     const Ref<ClsHttp> http = signing.http ? signing.http : ClsHttp::createNewCls();
     PdfSigners signers;
