@@ -231,9 +231,10 @@ static constexpr Member own[] = {
     method<&ClsHttp::PutText>("PutText", withAsync),
     // Sends DELETE, and gives the answer as text. null from status 400 up.
     method<&ClsHttp::QuickDeleteStr>("QuickDeleteStr", withAsync),
-    // Gives an error's page, too, from status 400 up, when LastMethodSuccess is false.
+    // Gives an error's page, too, from status 400 up, when LastMethodSuccess is false. A file that the server calls
+    // "application/gzip" comes uncompressed; DownloadBd gives it as it is.
     method<&ClsHttp::QuickGet>("QuickGet", withAsync),
-    // Replaces the data, also by an error's page, when it gives false.
+    // Replaces the data, also by an error's page, when it gives false. See QuickGet for .gz files.
     method<&ClsHttp::QuickGetBd>("QuickGetBd", withAsync),
     // The answer with its status and header, whatever the status. null: there was none.
     method<&ClsHttp::QuickGetObj>("QuickGetObj", withAsync),
@@ -262,9 +263,9 @@ static constexpr Member own[] = {
     // The answer lists what could not be deleted. "name;VersionId=id" deletes one version.
     method<&ClsHttp::S3_DeleteMultipleObjects>("S3_DeleteMultipleObjects", withAsync),
     method<&ClsHttp::S3_DeleteObject>("S3_DeleteObject", withAsync),
-    // Replaces the data.
+    // Replaces the data. An object of type "application/gzip" comes uncompressed; S3_DownloadFile gives it as it is.
     method<&ClsHttp::S3_DownloadBd>("S3_DownloadBd", withAsync),
-    // When it fails, LastMethodSuccess is false, and these are the words of the error.
+    // As S3_DownloadBd. When it fails, LastMethodSuccess is false, and these are the words of the error.
     method<&ClsHttp::S3_DownloadBytes>("S3_DownloadBytes", withAsync),
     method<&ClsHttp::S3_DownloadFile>("S3_DownloadFile", withAsync),
     // charset says how to read the bytes.

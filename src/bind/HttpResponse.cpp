@@ -8,7 +8,7 @@ namespace quarvel {
 
 // A server's answer, whatever its status: StatusCode tells whether it is good, BodyStr is its text, Body its bytes.
 static constexpr Member members[] = {
-    // Uncompressed, if it came compressed.
+    // Uncompressed, if it came compressed; so is a file that the server calls "application/gzip".
     property<&ClsHttpResponse::get_Body>("Body"),
     // The bytes as quoted-printable text.
     property<&ClsHttpResponse::get_BodyQP>("BodyQP"),
