@@ -221,6 +221,11 @@ const cases = {
       if (set.ContainsId(i) !== known.has(i)) assert.fail(i);
     });
     assert.equal(set.ToCommaSeparatedStr(), [...known].join());
+
+    // A server chose these to fall into one bucket.
+    const chosen = Array.from({ length: 42042 }, (_, i) => (42042 - i) * 42043), found = new MessageSet();
+    assert.ok(found.FromCompactString(chosen.join()));
+    for (let i = 0; i < 5 * count; i++) if (!found.ContainsId(chosen[i % 9])) assert.fail(i);
   },
   'a long text that is nearly there': () => {
     const text = new StringBuilder();

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/ClsBase.h"
+#include "core/TextHash.h"
 #include "mail/imap/MessageNumbers.h"
 
 namespace quarvel {
@@ -49,8 +50,14 @@ private:
         size_t heapSize() const { return all.capacity() * sizeof(uint32_t) + index.size() * 4 * sizeof(void*); }
 
     private:
+        // A server could choose numbers that share a bucket, if they were their own hash.
+        struct Hash {
+            size_t operator()(uint32_t id) const {
+                return TextHash()({reinterpret_cast<const char*>(&id), sizeof id});
+            }
+        };
         // Of others, from the time when many have been looked for
-        mutable std::unordered_set<uint32_t> index;
+        mutable std::unordered_set<uint32_t, Hash> index;
         mutable int numSearched = 0;
     };
     Guarded<Held> m_numbers;

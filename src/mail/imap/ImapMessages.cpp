@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <unordered_map>
+#include <map>
 
 #include "header/MimeHeader.h"
 #include "io/SysTime.h"
@@ -166,7 +166,7 @@ bool ImapMessages::forSets(const MessageNumbers& numbers, bool uid, const WorkOn
 
 bool ImapMessages::forMovingSets(const MessageNumbers& numbers, bool uid, const WorkOnSet& work) {
     if (uid || writeMessageSets(numbers).size() < 2) return forSets(numbers, uid, work);
-    std::unordered_map<uint32_t, uint32_t> uids;
+    std::map<uint32_t, uint32_t> uids;  // a server could choose numbers for a hash table
     const auto learn = [&](TextView set, bool) {
         return fetch(set, false, "(UID)", [&](ImapMsgSummary&& told) { uids[told.sequenceNumber] = told.uid; });
     };

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <unordered_set>
+#include <set>
 
 #include "json/Document.h"
 #include "mail/imap/ImapMsgSummary.h"
@@ -234,7 +234,7 @@ bool _qvImap::thread(TextView algorithm, TextView charset, TextView criteria, bo
 bool _qvImap::getAllUids(MessageNumbers& found, const SocketParams& io, LogBase& log) {
     if (!checkSelected(log)) return false;
     ImapResultSet answer;
-    std::unordered_set<uint32_t> known;
+    std::set<uint32_t> known;  // a server could choose numbers for a hash table
     ImapFetchReader reader(
         answer,
         [&](ImapMsgSummary&& message) {
