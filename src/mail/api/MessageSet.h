@@ -1,9 +1,8 @@
 #pragma once
 
-#include <unordered_set>
+#include <set>
 
 #include "core/ClsBase.h"
-#include "core/TextHash.h"
 #include "mail/imap/MessageNumbers.h"
 
 namespace quarvel {
@@ -47,17 +46,11 @@ private:
         bool contains(uint32_t id) const;
         void add(uint32_t id);
         void remove(uint32_t id);
-        size_t heapSize() const { return all.capacity() * sizeof(uint32_t) + index.size() * 4 * sizeof(void*); }
+        size_t heapSize() const { return all.capacity() * sizeof(uint32_t) + index.size() * 5 * sizeof(void*); }
 
     private:
-        // A server could choose numbers that share a bucket, if they were their own hash.
-        struct Hash {
-            size_t operator()(uint32_t id) const {
-                return TextHash()({reinterpret_cast<const char*>(&id), sizeof id});
-            }
-        };
-        // Of others, from the time when many have been looked for
-        mutable std::unordered_set<uint32_t, Hash> index;
+        // Of others, from the time when many have been looked for. A server could choose numbers for a hash table.
+        mutable std::set<uint32_t> index;
         mutable int numSearched = 0;
     };
     Guarded<Held> m_numbers;
