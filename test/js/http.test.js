@@ -331,7 +331,7 @@ test('downloads go on where they broke off', async (t) => {
 test('a download brings the file as it is served, or fails', async (t) => {
   const { port } = await serve(t, () => http.createServer((request, response) => {
     const packed = zlib.gzipSync('content'), [, name] = request.url.split('/');
-    if (name === 'damaged') packed[packed.length - 8] ^= 1;  // its check sum
+    if (/damaged/.test(name)) packed[packed.length - 8] ^= 1;  // its check sum
     if (/^3/.test(name)) return response.writeHead(+name, { Location: `/${name}` }).end('elsewhere');
     if (name === 'breaks') {
       const long = Buffer.from(Array.from({ length: 100000 }, (_, i) => i * i % 251)), all = zlib.gzipSync(long);
@@ -342,7 +342,8 @@ test('a download brings the file as it is served, or fails', async (t) => {
     }
     if (request.headers.range === 'bytes=2-3') return response.writeHead(206, { 'Content-Range': 'bytes 2-3/7' }).end('nt');
     if (name === '401') response.statusCode = 401;
-    response.setHeader(...(name === 'packed' ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
+    response.setHeader(...(/packed/.test(name) ? ['Content-Type', 'application/gzip'] : ['Content-Encoding', 'gzip']));
+    if (request.headers.range === 'bytes=0-19') return response.writeHead(206).end(packed.subarray(0, 20));
     response.end(name === 'twice.gz' ? zlib.gzipSync(packed) : packed);
   }));
   const url = `http://127.0.0.1:${port}`, file = path.join(folder(t), 'file'), http = new Http(), data = new BinData();
@@ -358,6 +359,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
   assert.equal(http.QuickGetStr(`${url}/packed`), 'content');
   for (http.StreamResponseBodyPath of [`${file}.answer`, '']) assert.equal(http.PostJson(`${url}/401`, '{}').BodyStr, 'content');
   assert.equal(http.PostJson(`${url}/damaged`, '{}'), null);
+  assert.equal(http.PostJson(`${url}/packed-damaged`, '{}').Body.length, packed.length);
   // A damaged answer leaves nothing with which a next call could go on.
   assert.deepEqual([http.QuickGetStr(`${url}/damaged`), http.Download(`${url}/damaged`, `${file}.damaged`), http.DownloadBd(`${url}/damaged`, data)], [null, false, false]);
   assert.deepEqual([fs.statSync(`${file}.damaged`).size, data.NumBytes], [0, 0]);
@@ -379,6 +381,8 @@ test('a download brings the file as it is served, or fails', async (t) => {
   http.FollowRedirects = true;
   assert.equal(http.QuickGetStr(`${url}/302`), null);
 
+  http.SetRequestHeader('Range', 'bytes=0-19');
+  for (const part of [http.QuickGetObj(`${url}/packed`), http.PostJson(`${url}/packed`, '{}')]) assert.deepEqual(part.Body, packed.subarray(0, 20));
   http.SetRequestHeader('Range', 'bytes=2-3');
   assert.ok(http.Download(`${url}/part`, file), http.LastErrorText);
   assert.equal(fs.readFileSync(file, 'latin1'), 'nt');

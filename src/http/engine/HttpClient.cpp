@@ -170,8 +170,11 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
         ungzipBeginning(result.response, body, options.mostInMemory);  // what a refused login brings, say
         return false;
     }
-    if (!checkUngzipResponse(result.response, body, options, io.monitor(), log))
-        return result.isWhole = fail(log, "Failed to ungzip response body.");
+    if (!checkUngzipResponse(result.response, body, options, io.monitor(), log)) {
+        // A file that is damaged itself came as it is.
+        result.isWhole = !result.response.fieldMatches("content-encoding", "*gzip*");
+        return fail(log, "Failed to ungzip response body.");
+    }
     if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= mostOfAnError)) {
         StringBuffer text;
         DataBuffer copy(std::as_const(body).bytes());
