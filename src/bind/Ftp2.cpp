@@ -350,6 +350,7 @@ static constexpr Member own[] = {
     // Brings what is below the current remote folder into a local one. Mode 0 gets all, 1 what is missing here, 2
     // missing and newer files, 3 newer ones that are here, 5 missing ones and those of another size, 6 all of these. A
     // server without MLSD names no time zone: which file is newer is right only where its clock shows the same as ours.
+    // Mostly it names no seconds, either: what changes there twice within a minute may stay as it was the first time.
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take

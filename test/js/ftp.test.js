@@ -191,6 +191,16 @@ test('trees follow each other', async (t) => {
   assert.strictEqual(ftp.SyncPreview, `${source}/a b.txt\r\n`);
   ok(ftp, ftp.SyncRemoteTree(source, 2));
   assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
+  // Where a listing ends at the minute, the seconds tell what has changed since.
+  const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });
+  const minute = Math.floor(Date.now() / 60000 - 60) * 60, one = makeTree(`${folder}/one`, { a: 'new' });
+  makeTree(other.home, { a: 'old' });
+  fs.utimesSync(`${other.home}/a`, 0, minute + 20);
+  for (const [second, synced] of [[10, ''], [40, 'a']]) {
+    fs.utimesSync(`${one}/a`, 0, minute + second);
+    ok(byList, byList.SyncRemoteTree(one, 5));
+    assert.strictEqual(byList.SyncedFiles, synced);
+  }
   // What one folder calls a file says nothing of another one.
   ok(ftp, ftp.GetDirCount() > 0 && ftp.ChangeRemoteDir('deep/er') && ftp.PutFileFromTextData('\u00e9', 'x', 'utf-8') && ftp.ChangeRemoteDir('../..'));
   assert.strictEqual(fs.readFileSync(`${server.home}/deep/er/\u00e9`, 'utf8'), 'x');

@@ -205,16 +205,30 @@ private:
         const qvFileInfo* const remote = there.at(there.findFileEntry(name, true));
         SyncRule::File source{int64_t(status.size), status.modified}, target;
         if (!remote) return m_rule.takes(source, nullptr);
-        source.lastModified = cutToPrecision(source.lastModified, remote->lastModified);
+        const int64_t exactly = source.lastModified;
+        source.lastModified = cutToPrecision(exactly, remote->lastModified);
         target = {int64_t(remote->size), remote->lastModified.unixSeconds};
         const bool isDated = target.lastModified != 0;  // else nobody knows, so ours is not newer
         SyncRule rule = m_rule;
         if (!isDated || source.lastModified < m_walk.oldest) rule.newer = false;
         if (rule.takes(source, &target)) return true;
+        if (rule.newer && source.lastModified != exactly && source.lastModified == target.lastModified &&
+            isOlderBySeconds(name, exactly))
+            return true;
         // By a clock that is behind ours, what has just broken off looks older than its source.
         if (remote->lastModified.m_fromUnknownTimezone) target.lastModified += 24 * 60 * 60;
         return isDated && isCut(name, target, local, source);
     }
+    // A listing that ends at the minute hides what has changed here since the last upload, within the same one.
+    bool isOlderBySeconds(const std::string& name, int64_t ours) {
+        TentativeLog log(m_walk.log);
+        QuarvelSysTime theirs;
+        if (!m_walk.engine.server().mdtm) return false;
+        m_walk.io.initFlags();
+        if (!m_walk.engine.getMdtm(name, theirs, m_walk.io, log)) return (m_isStopped = mustStop()) && log.failed();
+        return theirs.minute == ours / 60 % 60 && theirs.second < ours % 60;
+    }
+    bool mustStop() const { return !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError(); }
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
                const SyncRule::File& here) {
         TentativeLog log(m_walk.log);
@@ -223,7 +237,7 @@ private:
         const auto readEnd = [&](int64_t start, int64_t, _qvOutput& out) {
             m_walk.io.initFlags();
             if (m_walk.engine.downloadEnd(name, start, there.size, out, m_walk.io, log)) return true;
-            m_isStopped = !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError();
+            m_isStopped = mustStop();
             return false;
         };
         return brokeOff(local, here, there, readEnd, log, isSmall) || (m_isStopped && log.failed());
