@@ -54,7 +54,8 @@ static constexpr Member own[] = {
     // Collects output until this text has come. "*" stands for anything between. What has come stays there for
     // GetReceivedText, also what is behind it.
     method<&ClsSsh::ChannelReceiveUntilMatch>("ChannelReceiveUntilMatch", withAsync),
-    // As ChannelReceiveUntilMatch, for whichever of these texts comes first.
+    // As ChannelReceiveUntilMatch, for whichever of these texts comes first. Where one of them has a "*", begin those
+    // without any by one: else they match nothing but all that has come.
     method<&ClsSsh::ChannelReceiveUntilMatchN>("ChannelReceiveUntilMatchN", withAsync),
     // Forgets a channel and what it has received. One that is still open is forgotten when it is closed.
     method<&ClsSsh::ChannelRelease>("ChannelRelease"),
