@@ -210,14 +210,16 @@ static constexpr Member own[] = {
     // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
     // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
     // newer or of another size. A file that breaks off stays there in part, and the next call sends it again: any that
-    // is empty there, or that is the beginning of the local one and ends within a line.
+    // is empty there, or that is the beginning of the local one and ends within a line. For the rights of new files see
+    // UploadFileByName.
     method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload", withAsync),
     // Replaces the remote file, whose path comes last here.
     method<&ClsSFtp::UploadBd>("UploadBd", withAsync),
     // Takes a handle of OpenFile; UploadFileByName takes a path.
     method<&ClsSFtp::UploadFile>("UploadFile", withAsync),
     // The remote path comes first. What is there is replaced; when that breaks off, part of the file is there, and
-    // ResumeUploadFileByName sends the rest.
+    // ResumeUploadFileByName sends the rest. A new file gets the rights that the server gives, whatever the local one
+    // has: mostly others there can read it, unless its folder is closed to them. SetPermissions changes that.
     method<&ClsSFtp::UploadFileByName>("UploadFileByName", withAsync),
     // Replaces the remote file, whose path comes second here. includeBom puts a byte order mark before texts in UTF-8
     // or UTF-16.
