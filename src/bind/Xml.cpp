@@ -168,7 +168,8 @@ static constexpr Member members[] = {
     method<&ClsXml::GetRoot2>("GetRoot2"),
     // A second object on the same element, for going on from here while this one stays.
     method<&ClsXml::GetSelf>("GetSelf"),
-    // This element with all that is in it; for the root with the document's first lines, too.
+    // This element with all that is in it; for the root with the document's first lines, too. Comments are lost, and
+    // text between children comes before the first of them: `Pay <b>not</b> 100` becomes `Pay 100<b>not</b>`.
     method<&ClsXml::GetXml>("GetXml"),
     // As GetXml, as a file would have it (see Encoding). Adds to the data that are there.
     method<&ClsXml::GetXmlBd>("GetXmlBd"),
@@ -260,7 +261,7 @@ static constexpr Member members[] = {
     method<&ClsXml::RemoveStyleSheet>("RemoveStyleSheet", succeedsUnlessNegative),
     // As GetBinaryContent, into a file.
     method<&ClsXml::SaveBinaryContent>("SaveBinaryContent"),
-    // This element with all that is in it; for the whole document call it on the root.
+    // As GetXml, also without comments; for the whole document call it on the root.
     method<&ClsXml::SaveXml>("SaveXml"),
     // Cleans this element and all in it, by any of these words: "ContentTrimEnds", "ContentTrimInside" (one blank for
     // many), "AttrTrimEnds", "AttrTrimInside", "RemoveCtrl", "LowerCaseTags", "LowerCaseAttrs".
