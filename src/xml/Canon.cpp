@@ -372,13 +372,14 @@ private:
         return equalIgnoringCase(name, "id") || equalIgnoringCase(name, "AssertionID");
     }
 
-    // As every reader of the document sees it: a second element with an Id could hide behind "&#49;" otherwise.
+    // As every reader of the document sees it: a second element with an Id could hide behind "&#49;" otherwise. What
+    // can't be read may be it, as "&#X31;" is to some.
     bool hasValue(const XmlTagAttribute& attribute, std::string_view value) {
         const bool tokenized = m_dtd.isTokenized(m_tag.qname, attribute.name);
         if (!tokenized && findMark(attribute.value, 0, valueMarks) == attribute.value.size())
             return attribute.value == value;
         std::string resolved;
-        return m_dtd.appendValue(attribute.value, tokenized, resolved, m_log) && resolved == value;
+        return !m_dtd.appendValue(attribute.value, tokenized, resolved, m_log) || resolved == value;
     }
 
     // What the selected element inherits from outside.

@@ -1,6 +1,8 @@
 #include "xml/Scan.h"
 
 #include "core/LogBase.h"
+#include "core/StringBuffer.h"
+#include "xml/AttributeSet.h"
 
 namespace quarvel {
 
@@ -60,6 +62,7 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
     tag.isEmptyElement = false;
     tag.context.declarations.clear();
     tag.attributes.clear();
+    StringBuffer cleaned;
     if (at >= text.size() || text[at] != '<') return nothingFound(log, "Unexpected start char to capture element tag.");
 
     size_t start = ++at;
@@ -77,8 +80,8 @@ size_t captureElementTag(std::string_view text, size_t at, XmlTag& tag, LogBase&
         while (at < text.size() && text[at] != '=' && text[at] != '>' && text[at] != '<' && !isBlank(text[at])) ++at;
         std::string_view name = text.substr(start, at - start);
         at = skipXmlSpace(text, at);
-        // A reader that takes one of these for an end would see another document.
-        const bool isName = !name.empty() && name.find_first_of("/\"'") == notFound;
+        // Readers that make a name of it would see another document, such as a second element with an Id in "%ID".
+        const bool isName = !name.empty() && cleanXmlName(name, cleaned) == name;
         if (!isName || at >= text.size() || text[at] != '=')
             return nothingFound(log, "Attribute or namespace node has no value.");
         at = skipXmlSpace(text, at + 1);

@@ -164,6 +164,8 @@ test('forgeries are refused', () => {
   const wholeInvoice = signedAs(`<DTE ${chile}>`, 'pay 10', '</DTE>', '', [enveloped, exclusive]);
   const hidden = {
     'an Id written otherwise': [signed, '<a>', '<a><item Id="i&#49;">pay 99</item>'],
+    'an Id written as only some read it': [signed, '<a>', '<a><item Id="i&#X31;">pay 99</item>'],
+    'an Id in a name that some clean': [signed, '<a>', '<a><item %Id="i1">pay 99</item>'],
     'the Id once more inside the signature': [item, '</Signature>', `<Object>${evil}</Object></Signature>`],
     'a signature of another namespace behind this one': [whole, '</Signature>',
       '</Signature><Signature xmlns="urn:x"><SignedInfo>1</SignedInfo><SignatureValue>1</SignatureValue>pay 99</Signature>'],
