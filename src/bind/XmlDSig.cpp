@@ -69,12 +69,13 @@ static constexpr Member members[] = {
     // One reference alone; the first is 0. True says that what it covers is as it was, and nothing of who signed it.
     // RefFailReason has the reason for false.
     method<&ClsXmlDSig::VerifyReferenceDigest>("VerifyReferenceDigest"),
-    // Valid is not enough. What is signed, ReferenceUri tells: '' is the whole document but for its signatures. Anybody
-    // can put elements into these, so read by paths, as GetChildContent does, not what a search such as TagContent
-    // finds. Who signed, GetCerts tells, and anybody can make a certificate: load the first by Cert.LoadPem and ask
-    // GetCertChain().IsRootTrusted(), or give the key that you expect to SetPublicKey before. With
-    // verifyReferenceDigests false, the contents may have been changed. Where a DTD gives attributes or text to what is
-    // signed, no signature is valid.
+    // Valid is not enough: read only what is signed, as ReferenceUri tells. '' is the whole document but for its
+    // signatures. Anybody can put elements into these, so read by paths, as GetChildContent does, not what a search
+    // such as TagContent finds. "#x", as in SAML, is one element, beside which anybody can put others: begin at the one
+    // that Xml.SearchForAttribute(null, '*', 'ID', 'x') gives, not at the root. Who signed, GetCerts tells, and anybody
+    // can make a certificate: load the first by Cert.LoadPem and ask GetCertChain().IsRootTrusted(), or give the key
+    // that you expect to SetPublicKey before. With verifyReferenceDigests false, the contents may have been changed.
+    // Where a DTD gives attributes or text to what is signed, no signature is valid.
     method<&ClsXmlDSig::VerifySignature>("VerifySignature"),
 };
 
