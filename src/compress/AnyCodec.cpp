@@ -239,7 +239,9 @@ size_t QuarvelCompress::getHeapSize() const {
 bool QuarvelCompress::endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     const bool deflated = algorithm == rawDeflate || algorithm == zlib;
     bool cutOff = deflated && m_deflate.awaitsMore();
+    const bool isDamaged = deflated && m_deflate.hasWrongChecksum();
     if (!endDecompress(out, io, log)) return false;
+    if (isDamaged) return fail(log, "Computed and received Adler checksums do NOT match.");
     cutOff = cutOff || (algorithm == bzip2 && m_bzip2.wasCutOff());
     return !cutOff || fail(log, "The compressed data are cut off.");
 }

@@ -45,7 +45,7 @@ public:
         return decompressPiece(false, in, out, io, log);
     }
     bool endDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
-    // The same, but false when the data were cut off, where their format tells.
+    // The same, but false when the data were cut off or damaged, where their format tells.
     bool endWholeDecompress(DataBuffer& out, const _qvIoParams& io, LogBase& log);
 
     size_t getHeapSize() const;  // of open streams

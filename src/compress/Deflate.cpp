@@ -202,6 +202,8 @@ size_t QuarvelDeflate::getHeapSize() const { return (m_stream ? 400 << 10 : 0) +
 
 bool QuarvelDeflate::awaitsMore() const { return m_inflater && !m_inflater->isFinished(); }
 
+bool QuarvelDeflate::hasWrongChecksum() const { return m_inflater && m_inflater->hasWrongChecksum(); }
+
 bool QuarvelDeflate::endDecompress(DataBuffer&, ProgressMonitor*, LogBase&) {
     m_inflater.reset();
     return true;

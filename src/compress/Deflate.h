@@ -63,13 +63,14 @@ public:
                                 LogBase& log);
     bool appendAdler(DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
 
-    // A zlib stream's checksum is not compared here.
+    // A zlib stream's checksum is not compared here: hasWrongChecksum tells, before the end.
     bool beginDecompress(std::span<const uint8_t> data, DataBuffer& out, DeflateForm form, ProgressMonitor* monitor,
                          LogBase& log);
     bool moreDecompress(std::span<const uint8_t> data, DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
     bool endDecompress(DataBuffer& out, ProgressMonitor* monitor, LogBase& log);
     // Whether the stream that is open for reading goes on behind what came.
     bool awaitsMore() const;
+    bool hasWrongChecksum() const;
     size_t getHeapSize() const;  // of the streams, about
 
 private:

@@ -35,6 +35,7 @@ public:
     bool isBetweenBlocks() const { return m_state == State::blockHeader; }
     // Whether the checksum that ends a zlib stream has come and is that of the data.
     bool hasRightChecksum() const { return m_zlib && isFinished() && m_receivedAdler == m_adler; }
+    bool hasWrongChecksum() const { return m_zlib && isFinished() && m_receivedAdler != m_adler; }
 
 private:
     enum class State {

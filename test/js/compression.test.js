@@ -215,6 +215,12 @@ test('data that are cut off are refused', () => {
       assert.deepEqual([compression.EndDecompressBytes().length, compression.LastMethodSuccess], [0, false], `${algorithm} ${size}`);
     }
   }
+  // A checksum ends zlib streams.
+  compression.Algorithm = 'zlib';
+  const damaged = zlib.deflateSync(bytes);
+  damaged[damaged.length - 1] ^= 1;
+  compression.BeginDecompressBytes(damaged);
+  assert.deepEqual([compression.EndDecompressBytes().length, compression.LastMethodSuccess], [0, false]);
   // LZW has no end: it tells when a code is cut. Whole ones of every length pass.
   compression.Algorithm = 'lzw';
   for (let size = 1; size < 5000; size += size < 600 ? 1 : 97) {
