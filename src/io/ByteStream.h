@@ -58,6 +58,10 @@ public:
     [[nodiscard]] bool stream_read(DataBuffer& out, bool useGivenTimeout, uint32_t timeoutMs, bool& end,
                                    const _qvIoParams& io, LogBase& log);
     [[nodiscard]] bool stream_write(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log);
+    // After a success: a sink file is there, and empty, also when nothing was written.
+    [[nodiscard]] bool makeSinkFile(const _qvIoParams& io, LogBase& log) {
+        return !hasSinkFile() || stream_write("", 0, io, log);
+    }
     // False when written data were lost only now.
     bool finishSink();
     // Source and sink are one file, which the sink would empty before it is read.

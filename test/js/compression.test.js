@@ -173,8 +173,14 @@ test('streams are compressed from any source to any sink', async (t) => {
     assert.match(compression.LastErrorText, /cut off/);
   }
 
-  // The program feeds one end and drains the other while a task runs.
+  // What becomes nothing replaces a file, too.
   compression.Algorithm = 'zlib';
+  const nothing = Object.assign(new Stream(), { SinkFile: at('back') });
+  nothing.SetSourceBytes(zlib.deflateSync(''));
+  assert.ok(compression.DecompressStream(nothing), compression.LastErrorText);
+  assert.equal(fs.statSync(at('back')).size, 0);
+
+  // The program feeds one end and drains the other while a task runs.
   const feeder = new Stream(), stream = new Stream(), drain = new Stream();
   assert.ok(feeder.SetSinkStream(stream) && drain.SetSourceStream(stream));
   const task = compression.CompressStreamAsync(stream), ended = new Promise((done) => task.Run(done));

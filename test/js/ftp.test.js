@@ -108,6 +108,8 @@ test('files go up and come back in every form', async (t) => {
   fs.writeFileSync(`${folder}/local`, '');
   ok(ftp, ftp.LargeFileUpload(`${folder}/local`, 'in pieces', 5));
   assert.strictEqual(fs.statSync(`${server.home}/in pieces`).size, 0);
+  ok(ftp, ftp.GetFileToStream('in pieces', Object.assign(new Stream(), { SinkFile: `${folder}/back` })));
+  assert.strictEqual(fs.statSync(`${folder}/back`).size, 0);
   assert.strictEqual(ftp.GetRemoteFileTextData('missing'), null);
   assert.strictEqual(ftp.PutFile('', 'x'), false);
   assert.match(ftp.LastErrorText, /Local filename argument is an empty string!/);

@@ -502,4 +502,5 @@ test('tasks work side by side', async (t) => {
   saved.SinkFile = at('saved');
   assert.ok(entries[2].UnzipToStream(saved));
   assert.ok(fs.readFileSync(at('saved')).equals(content));
+  assert.ok(zip.AppendNew('empty').UnzipToStream(new Stream()));
 });

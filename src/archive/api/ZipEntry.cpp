@@ -186,9 +186,7 @@ bool ClsZipEntry::UnzipToStream(ClsStream& out, ProgressEvent* progress) {
     OutputStream output{Ref<ClsStream>(out)};
     // Beside a task, the program reads while the data come.
     out.beginOutputWrites(dynamic_cast<AsyncProgressEvent*>(progress) != nullptr);
-    bool ok = inflateToOutput(output, progress, frame.log());
-    // An empty entry is an empty file, not the one that was there.
-    if (ok && output.getBytesWritten() == 0) ok = out.stream_write("", 0, nullptr, frame.log());
+    const bool ok = inflateToOutput(output, progress, frame.log()) && out.makeSinkFile(nullptr, frame.log());
     out.endOutputWrites();
     return frame.finish(out.WriteClose() && ok);
 }

@@ -43,7 +43,7 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
     };
     bool done = knowsAlgorithm(log) && read() && goOn() && (m_compress.*work.begin)(in, out, io, log) && write();
     while (done && !atEnd) done = read() && goOn() && (m_compress.*work.more)(in, out, io, log) && write();
-    done = done && (m_compress.*work.end)(out, io, log) && write();
+    done = done && (m_compress.*work.end)(out, io, log) && write() && stream.makeSinkFile(io, log);
 
     done = stream.finishSink() && done;
     if (done) monitor.consumeRemaining(log);

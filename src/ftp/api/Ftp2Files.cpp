@@ -115,7 +115,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream& stream, Prog
     OutputStream out{Ref(&stream)};
     // Without a task, nobody can read before all is there.
     stream.beginOutputWrites(dynamic_cast<AsyncProgressEvent*>(progress) != nullptr);
-    const bool success = download(call, remotePath, out);
+    const bool success = download(call, remotePath, out) && stream.makeSinkFile(nullptr, call.log());
     stream.endOutputWrites();
     return call.finish(stream.WriteClose() && success);
 }
