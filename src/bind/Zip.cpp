@@ -83,7 +83,8 @@ static constexpr Member members[] = {
     // `a/b` stores the files in it as "c.txt", and `a/b/*` as "a/b/c.txt"; `a/b/*.txt` takes some. With an absolute
     // path they are stored as "c.txt" either way. recurse takes what is in the folders below. True, too, when nothing
     // matches: look at NumEntries. Files are read when the archive is written, and those that have gone by then are
-    // left out. An archive that stands in the folder leaves itself out.
+    // left out. An archive that stands in the folder leaves itself out. A link to a file is stored as that file, one to
+    // a folder below as an empty folder: add what it leads to, too.
     method<&ClsZip::AppendFiles>("AppendFiles", withAsync),
     // As AppendFiles. saveExtraPath stores absolute paths whole ("home/ann/a/b/c.txt"); without includeHidden, names
     // that begin with a dot are left out. archiveOnly and includeSystem change nothing here.
@@ -113,7 +114,8 @@ static constexpr Member members[] = {
     method<&ClsZip::ExcludeDir>("ExcludeDir"),
     // Into a folder, with those of the archive, all made where they are missing. False when one file could not be
     // written. Nothing gets outside of the folder. New files and folders get the permissions that the archive has; what
-    // is replaced keeps its own.
+    // is replaced keeps its own. Where a file fails on the way, as on a full disk, the one that it replaces is gone,
+    // too.
     method<&ClsZip::Extract>("Extract", withAsync),
     // As Extract, but all files go right into the folder, which has to exist. Of files with the same name the last one
     // stays.
@@ -153,7 +155,8 @@ static constexpr Member members[] = {
     // Reads the names; files are unpacked when you ask for them.
     method<&ClsZip::OpenZip>("OpenZip", withAsync),
     // Adds the entries of this archive to a file that exists, without writing that anew. An archive behind a program is
-    // refused.
+    // refused. A program that is killed meanwhile leaves an archive that only "zip -FF" can open; WriteZip keeps the
+    // old one whole.
     method<&ClsZip::QuickAppend>("QuickAppend", withAsync),
     // See AddNoCompressExtension.
     method<&ClsZip::RemoveNoCompressExtension>("RemoveNoCompressExtension"),
