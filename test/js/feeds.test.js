@@ -11,6 +11,7 @@ const { serve } = require('./servers');
 test('an Atom feed is built, read and changed', () => {
   const feed = new Atom();
   assert.ok(feed.NewFeed());
+  assert.equal(feed.GetTopAttr('xmlns'), 'http://www.w3.org/2005/Atom');  // else readers take it for no feed
   assert.deepEqual([feed.AddElement('title', 'Tom & Ann'), feed.AddElement('title', 'again')], [0, 1]);
   assert.equal(feed.GetElement('title', 0), 'Tom & Ann');
   assert.equal(feed.GetElement('title', 2), null);

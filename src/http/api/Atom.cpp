@@ -33,7 +33,9 @@ StringBuffer atomDateOf(const XString& rfc822, LogBase& log) {
 
 bool ClsAtom::NewFeed() {
     MethodFrame frame(*this, "NewFeed");
-    return loadFeedXml(*m_xml, "<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>\n<feed>\n</feed>",
+    return loadFeedXml(*m_xml,
+                       "<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>\n"
+                       "<feed xmlns=\"http://www.w3.org/2005/Atom\">\n</feed>",
                        frame.log());
 }
 
