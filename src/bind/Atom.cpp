@@ -18,7 +18,8 @@ static constexpr Member members[] = {
     method<&ClsAtom::AddElementDt>("AddElementDt", succeedsUnlessNegative),
     // As AddElement, with HTML, which readers show as a page.
     method<&ClsAtom::AddElementHtml>("AddElementHtml", succeedsUnlessNegative),
-    // As AddElement, with HTML that is XML.
+    // As AddElement, with HTML that is XML. For text take AddElementHtml: here, `Pay <b>not</b> 100` becomes
+    // `Pay 100<b>not</b>`.
     method<&ClsAtom::AddElementXHtml>("AddElementXHtml", succeedsUnlessNegative),
     // As AddElement, with XML.
     method<&ClsAtom::AddElementXml>("AddElementXml", succeedsUnlessNegative),
@@ -35,7 +36,8 @@ static constexpr Member members[] = {
     method<&ClsAtom::DeletePerson>("DeletePerson"),
     // Any XML will do. What was here is replaced, also when it fails.
     method<&ClsAtom::DownloadAtom>("DownloadAtom", withAsync),
-    // The text of "title", "summary", "content" and so on. The first with that tag is 0. null: there is none.
+    // The text of "title", "summary", "content" and so on. The first with that tag is 0. null: there is none. In XHTML,
+    // text between elements comes before them.
     method<&ClsAtom::GetElement>("GetElement"),
     // The first element with that tag is 0. null: there is none.
     method<&ClsAtom::GetElementAttr>("GetElementAttr"),

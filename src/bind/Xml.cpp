@@ -69,11 +69,12 @@ static constexpr Member members[] = {
     method<&ClsXml::AddOrUpdateAttributeI>("AddOrUpdateAttributeI"),
     // A whole line, as in `<?xml-stylesheet type="text/css" href="a.css"?>`. It is written as it is given.
     method<&ClsXml::AddStyleSheet>("AddStyleSheet"),
-    // Adds to the number in an attribute, which counts as 0 when it is missing.
+    // Adds to the whole number in an attribute, which counts as 0 when it is missing. Not for money: 12.50 and 5 give
+    // 17.
     method<&ClsXml::AddToAttribute>("AddToAttribute"),
-    // Adds to the number in a child, which is made when it is missing.
+    // As AddToAttribute, in a child, which is made when it is missing.
     method<&ClsXml::AddToChildContent>("AddToChildContent"),
-    // Adds to the number in here. AppendToContent adds text.
+    // As AddToAttribute, in here. AppendToContent adds text.
     method<&ClsXml::AddToContent>("AddToContent"),
     method<&ClsXml::AppendToContent>("AppendToContent"),
     // Makes the bytes the content, in the way of mail headers: "=?utf-8?B?…?=". DecodeContent gives them back.
