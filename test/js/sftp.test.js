@@ -297,6 +297,15 @@ test('SFtp makes one tree follow another', async (t) => {
   assert.equal(down(1).length, 7);
   assert.deepEqual(tree(`${here}/down`), tree(`${here}/up`));
   assert.deepEqual([down(1), down(2), down(5), down(6)], [[], [], [], []]);
+  // What changes there while it comes is newer.
+  sftp.ProgressInfo = (name, value) => {
+    if (!name.startsWith('syncDownload') || !value.endsWith('/b')) return;
+    for (const begun = Date.now(); Math.floor(begun / 1000) === Math.floor(Date.now() / 1000););
+    fs.writeFileSync(`${home}/b`, 'meanwhile');
+  };
+  down(0);
+  sftp.ProgressInfo = null;
+  assert.deepEqual([down(2), down(2)], [['b'], []]);
   fs.writeFileSync(`${home}/b`, 'longer');
   fs.utimesSync(`${home}/b`, 1e9, 1e9);
   assert.deepEqual([down(3), down(5)], [[], ['b']]);

@@ -154,6 +154,8 @@ private:
         SyncRule::File target;
         if (there) target = {int64_t(there->size), there->lastModified.unixSeconds};
         if (!m_mode.rule.takes(source, there ? &target : nullptr)) return true;
+        FileTime64 begun;
+        begun.setFromCurrentTime();
         tell(m_mode.rule.all                                       ? "syncDownload.all"
              : !there                                              ? "syncDownload.nonExist"
              : m_mode.rule.otherSize && source.size != target.size ? "syncDownload.sizeDiff"
@@ -163,6 +165,8 @@ private:
         SftpTransfers transfers(m_session, m_settings.transfers, m_io, log);
         if (!ensureFileUtf8(local, log) || !transfers.downloadFileByName(remote, local, SftpTransfers::Target::replace))
             return log.failed();
+        // Else the next run would not see what has changed there meanwhile.
+        if (!m_settings.transfers.preserveDate) FileSys::setAllFileTimes(local, begun, log);
         done(remote);
         return true;
     }
