@@ -193,6 +193,14 @@ test('trees follow each other', async (t) => {
   assert.strictEqual(ftp.SyncPreview, `${source}/a b.txt\r\n`);
   ok(ftp, ftp.SyncRemoteTree(source, 2));
   assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
+  // What changes here while it is sent goes again.
+  fs.utimesSync(`${source}/a b.txt`, 1e9, 1e9);
+  ftp.ProgressInfo = (name, value) => value.startsWith('STOR a b') && fs.utimesSync(`${source}/a b.txt`, 1e9, 1.1e9);
+  for (const [mode, synced] of [[0, 10], [5, 1], [5, 0]]) {
+    ok(ftp, ftp.SyncRemoteTree(source, mode));
+    assert.strictEqual(ftp.SyncedFiles.split('\r\n').filter(Boolean).length, synced);
+  }
+  ftp.ProgressInfo = null;
   // Where a listing ends at the minute, the seconds tell what has changed since.
   const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });
   const minute = Math.floor(Date.now() / 60000 - 60) * 60, one = makeTree(`${folder}/one`, { a: 'new' });

@@ -243,6 +243,18 @@ private:
         return brokeOff(local, here, there, readEnd, log, isSmall) || (m_isStopped && log.failed());
     }
 
+    // What changed here while it was sent looks older than the file there: the next run would not send it.
+    void dateBack(const std::string& local, const std::string& name, const platform::FileStatus& before) {
+        platform::FileStatus now;
+        if (!platform::getStatus(platform::Path(local), now)) return;
+        if (now.modified == before.modified && now.size == before.size) return;
+        const FtpReplyKeeper keeper(m_walk.engine);
+        LogNull quiet;
+        QuarvelSysTime time;
+        time.setFromUnixTime64(false, before.modified);
+        std::ignore = m_walk.engine.setRemoteFileDateTime(time, name, m_walk.io, quiet);
+    }
+
     bool syncFile(const std::string& local, const std::string& name, const platform::FileStatus& status,
                   const FtpListing& there) {
         if (m_walk.isAborted()) return false;
@@ -268,6 +280,7 @@ private:
         const uint64_t before = m_walk.engine.bytesSent;
         _qvFtp2::Upload upload;
         if (m_walk.uploadFile(name, local, upload)) {
+            dateBack(local, name, status);
             m_walk.done(local.substr(m_how.localRoot.getSizeUtf8()));
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
