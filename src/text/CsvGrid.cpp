@@ -9,35 +9,119 @@
 
 namespace quarvel {
 
+// Tells the text of cells from what only marks their ends. A quote does so where a cell begins, blanks aside. Elsewhere
+// it is text, as other programs have it: the inch of a 12" pipe opens nothing that could swallow cells and rows.
+class CsvScan {
+public:
+    enum Kind { mark, text, free };  // delimiters and line ends count where they are free
+
+    CsvScan(bool quotes, bool backslash, std::string_view delimiters)
+        : m_quotes(quotes), m_backslash(backslash), m_delimiters(delimiters) {}
+
+    Kind next(char c) {
+        const bool wasClosed = std::exchange(m_wasClosed, false), atStart = std::exchange(m_atStart, false);
+        if (std::exchange(m_escaped, false)) return text;
+        if (m_backslash && c == '\\') {
+            m_escaped = true;
+            return mark;
+        }
+        if (m_quotes && c == '"' && (m_quoted || wasClosed || atStart)) {
+            m_wasClosed = m_quoted;
+            m_quoted = !m_quoted;
+            return wasClosed ? text : mark;  // two inside quotes are one
+        }
+        if (m_quoted) return text;
+        m_atStart = c == '\r' || c == '\n' || m_delimiters.find(c) != m_delimiters.npos || (atStart && isBlank(c));
+        return free;
+    }
+
+    bool isQuoted() const { return m_quoted; }
+    bool isEscaped() const { return m_escaped; }
+
+private:
+    const bool m_quotes, m_backslash;
+    const std::string_view m_delimiters;
+    bool m_atStart = true, m_quoted = false, m_wasClosed = false, m_escaped = false;
+};
+
 namespace {
 
 constexpr int maxColumn = 1000000;
 constexpr int maxRow = 10000000;  // more rows than a table takes by a mistaken number
 
-void parseFields(std::string_view line, uint8_t delimiter, bool quotes, bool backslash,
-                 std::vector<StringBuffer>& out) {
+size_t countFields(std::string_view line, char delimiter, CsvScan scan) {
+    auto isEnd = [&](char c) { return scan.next(c) == CsvScan::free && c == delimiter; };
+    return line.empty() ? 0 : 1 + size_t(std::count_if(line.begin(), line.end(), isEnd));
+}
+
+void parseFields(std::string_view line, uint8_t delimiter, CsvScan scan, std::vector<StringBuffer>& out) {
     out.clear();
     if (line.empty()) return;
     StringBuffer* field = &out.emplace_back();
-    bool quoted = false;
-    for (size_t i = 0; i < line.size(); ++i) {
-        char c = line[i];
-        if (backslash && c == '\\') {
-            if (++i < line.size()) field->appendChar(uint8_t(line[i]));
-        } else if (quotes && c == '"') {
-            if (quoted && i + 1 < line.size() && line[i + 1] == '"')
-                field->appendChar(uint8_t(line[++i]));
-            else
-                quoted = !quoted;
-        } else if (!quoted && c == char(delimiter)) {
+    for (char c : line) {
+        const CsvScan::Kind kind = scan.next(c);
+        if (kind == CsvScan::free && c == char(delimiter))
             field = &out.emplace_back();
-        } else {
+        else if (kind != CsvScan::mark)
             field->appendChar(uint8_t(c));
-        }
     }
 }
 
+void splitRows(std::string_view text, CsvScan scan, ExtPtrArraySb& rows) {
+    size_t from = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (scan.next(text[i]) != CsvScan::free || (text[i] != '\r' && text[i] != '\n')) continue;
+        rows.appendString(text.substr(from, i - from));
+        if (text.substr(i).starts_with("\r\n")) ++i;
+        from = i + 1;
+    }
+    if (!text.empty()) rows.appendString(text.substr(from));
+}
+
+// The place of a cell in its line. False when there is none: then so many delimiters are missing.
+bool findField(std::string_view line, uint8_t delimiter, CsvScan scan, size_t& index, size_t& from, size_t& end) {
+    from = 0;
+    for (end = 0; end < line.size(); ++end) {
+        if (scan.next(line[end]) != CsvScan::free || line[end] != char(delimiter)) continue;
+        if (index == 0) return true;
+        --index;
+        from = end + 1;
+    }
+    return index == 0 && !line.empty();
+}
+
+void setField(StringBuffer& line, size_t index, uint8_t delimiter, CsvScan scan, const StringBuffer& written) {
+    size_t from, end;
+    const bool wasEmpty = line.isEmpty();
+    if (findField(line.view(), delimiter, scan, index, from, end)) {
+        const StringBuffer behind(line.view().substr(end));
+        line.shorten(line.getSize() - from);
+        line.append2(written, behind);
+    } else {
+        line.appendCharN(delimiter, index);
+        line.append(written);
+        if (wasEmpty && line.isEmpty()) line.appendChar(delimiter);
+    }
+}
+
+void removeField(StringBuffer& line, size_t index, uint8_t delimiter, CsvScan scan) {
+    size_t from, end;
+    const bool isFirst = index == 0;
+    if (!findField(line.view(), delimiter, scan, index, from, end)) return;
+    if (!isFirst)
+        --from;
+    else if (end < line.getSize())
+        ++end;
+    line.removeChunk(from, end - from);
+}
+
 }  // namespace
+
+// Until the delimiter is set, a cell begins behind any that is usual.
+CsvScan _qvGrid::scan() const {
+    const std::string_view own(reinterpret_cast<const char*>(&m_delimiter), 1);
+    return {enableQuotes, escapeBackslash, m_explicitDelimiter ? own : ",;\t|"};
+}
 
 void _qvGrid::clear() {
     m_header.clear();
@@ -55,8 +139,8 @@ void _qvGrid::setDelimiter(uint8_t delimiter) {
 
 void _qvGrid::chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage,
                               LogBase& log) {
-    size_t commas = line.countFields(',', enableQuotes, escapeBackslash);
-    size_t semicolons = line.countFields(';', enableQuotes, escapeBackslash);
+    size_t commas = countFields(line.view(), ',', scan());
+    size_t semicolons = countFields(line.view(), ';', scan());
     if (commas <= 1 && semicolons <= 1) {  // none outside quotes
         commas = line.countCharOccurrences(',');
         semicolons = line.countCharOccurrences(';');
@@ -75,7 +159,7 @@ int _qvGrid::loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBa
     log.LogDataLong("explicitDelimiter", m_explicitDelimiter);
     m_rows.removeAllObjects();
     m_columns.removeAll();
-    text.splitLines(m_rows, enableQuotes, escapeBackslash);
+    splitRows(text.view(), scan(), m_rows);
     log.LogDataLong("lineCount", m_rows.getSize());
     bool chosen = m_explicitDelimiter;
     if (hasColumnNames && m_rows.getSize()) {
@@ -99,7 +183,7 @@ int _qvGrid::loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBa
 void _qvGrid::mapColumns() {
     m_columns.removeAll();
     std::vector<StringBuffer> names;
-    parseFields(m_header.view(), m_delimiter, enableQuotes, escapeBackslash, names);
+    parseFields(m_header.view(), m_delimiter, scan(), names);
     for (size_t i = 0; i < names.size(); ++i) {
         names[i].trim();
         m_columns.insert(names[i], std::make_unique<Column>(Column{int(i)}));
@@ -108,7 +192,7 @@ void _qvGrid::mapColumns() {
 
 const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
     if (m_parsedRow != row) {
-        parseFields(m_rows.sbAt(row)->view(), m_delimiter, enableQuotes, escapeBackslash, m_cells);
+        parseFields(m_rows.sbAt(row)->view(), m_delimiter, scan(), m_cells);
         m_parsedRow = row;
     }
     return m_cells;
@@ -117,7 +201,7 @@ const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
 int _qvGrid::getNumColumns(int row) { return m_rows.sbAt(row) ? int(cellsOf(row).size()) : 0; }
 
 const std::vector<StringBuffer>& _qvGrid::names() {
-    if (!m_names) parseFields(m_header.view(), m_delimiter, enableQuotes, escapeBackslash, m_names.emplace());
+    if (!m_names) parseFields(m_header.view(), m_delimiter, scan(), m_names.emplace());
     return *m_names;
 }
 
@@ -153,15 +237,10 @@ bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
 
 // A line that ends inside quotes, or with a lone backslash, would swallow what comes next.
 bool _qvGrid::isOpen(TextView line, bool& quoted, bool& escaped) const {
-    quoted = escaped = false;
-    for (char c : line) {
-        if (escaped)
-            escaped = false;
-        else if (escapeBackslash && c == '\\')
-            escaped = true;
-        else if (enableQuotes && c == '"')
-            quoted = !quoted;
-    }
+    CsvScan cells = scan();
+    for (char c : line) cells.next(c);
+    quoted = cells.isQuoted();
+    escaped = cells.isEscaped();
     return quoted || escaped;
 }
 
@@ -177,7 +256,8 @@ bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& wri
     isOpen(line, quoted, escaped);
     if (escaped) line.shorten(1);
     if (quoted) line.appendChar('"');
-    return line.setNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash, written);
+    setField(line, size_t(column), m_delimiter, scan(), written);
+    return true;
 }
 
 bool _qvGrid::setCell(int row, int column, TextView value) {
@@ -214,9 +294,7 @@ int _qvGrid::getColumnIndex(TextView name) const {
 
 bool _qvGrid::deleteColumn(int column) {
     if (column < 0) return false;
-    auto remove = [&](StringBuffer& line) {
-        line.removeNthField(size_t(column), m_delimiter, enableQuotes, escapeBackslash);
-    };
+    auto remove = [&](StringBuffer& line) { removeField(line, size_t(column), m_delimiter, scan()); };
     if (hasColumnNames) {
         remove(m_header);
         mapColumns();

@@ -9,12 +9,13 @@
 
 namespace quarvel {
 
+class CsvScan;
 class LogBase;
 
 // A table of comma-separated values: a line of column names and rows of text, parsed when a cell is asked for.
 //
-// One rule for all: a double quote opens or closes a quoted stretch wherever it stands, and two of them inside one
-// are a quote; with backslashes on, a backslash makes the next character ordinary.
+// One rule for all: a double quote opens a quoted stretch where a cell begins, and two of them inside one are a quote;
+// with backslashes on, a backslash makes the next character ordinary.
 class _qvGrid {
 public:
     void clear();
@@ -54,6 +55,7 @@ private:
     struct Column {
         int index;
     };
+    CsvScan scan() const;
     bool writeValue(TextView value, StringBuffer& out) const;
     bool isOpen(TextView line, bool& quoted, bool& escaped) const;
     bool writeField(StringBuffer& line, int column, const StringBuffer& written) const;

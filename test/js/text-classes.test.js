@@ -204,6 +204,10 @@ test('Csv writes what reads back equal', () => {
   listAgain.LoadFromString(list.SaveToString());
   assert.deepEqual(column.map((_, row) => listAgain.GetCell(row, 0)), column);
 
+  // In the middle of a cell, a quote is text.
+  list.LoadFromString('pipe,12" wide,5\nTV,"55"" flat, new",499');
+  assert.deepEqual([0, 1].map((row) => [1, 2].map((i) => list.GetCell(row, i))), [['12" wide', '5'], ['55" flat, new', '499']]);
+
   const named = new Csv();
   named.LoadFromString('id,"name; title; town"\n1,x');
   assert.deepEqual([named.Delimiter, named.GetCell(1, 1)], [',', 'x']);
