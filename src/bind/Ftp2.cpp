@@ -351,13 +351,15 @@ static constexpr Member own[] = {
     // missing and newer files, 3 newer ones that are here, 5 missing ones and those of another size, 6 all of these. A
     // server without MLSD names no time zone: which file is newer is right only where its clock shows the same as ours.
     // Mostly it names no seconds, either: what changes there twice within a minute may stay as it was the first time.
+    // Half of a file that somebody is still writing there may come: only 0, 5 and 6 are sure to bring the rest later.
     method<&ClsFtp2::SyncLocalTree>("SyncLocalTree", withAsync),
     // Files are sent as by PutTree. Mode 0 sends all, 1 those that are missing, 2 missing and newer ones, 3 newer ones
     // that are there, 4 missing ones and those of another size, 5 all of these: for backups, since an old file may take
     // the place of a newer one. Any other sends all, and none deletes: see SyncDeleteRemote. A file that breaks off
     // stays there in part, and the next call sends it again, where the server knows REST: any that is empty there, or
     // that is the beginning of the local one and ends within a line. So it reads the end of each that is newer and
-    // shorter there; over 32 MB, that alone tells. For clocks see SyncLocalTree.
+    // shorter there; over 32 MB, that alone tells. For clocks see SyncLocalTree. Half of a file that is still being
+    // written here may go: only 0, 4 and 5 are sure to send the rest.
     method<&ClsFtp2::SyncRemoteTree>("SyncRemoteTree", withAsync),
     // As SyncRemoteTree. descend takes the folders below, too. previewOnly makes missing folders there, but sends no
     // file: SyncPreview lists those that would go.

@@ -205,13 +205,15 @@ static constexpr Member own[] = {
     // Brings the files of a remote folder that the mode names. 0: all. 1: those that are missing here. 2: missing or
     // newer ones. 3: newer ones. 5: missing ones or those of another size. 6: missing, newer or of another size. 99
     // brings nothing: it deletes the files there that are missing here. Links are left out. recurse takes the folders
-    // below, too.
+    // below, too. Half of a file that somebody is still writing there may come: only 0, 5 and 6 are sure to bring the
+    // rest later.
     method<&ClsSFtp::SyncTreeDownload>("SyncTreeDownload", withAsync),
     // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
     // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
     // newer or of another size. A file that breaks off stays there in part, and the next call sends it again: any that
     // is empty there, or that is the beginning of the local one and ends within a line. For the rights of new files see
-    // UploadFileByName.
+    // UploadFileByName. Half of a file that is still being written here may go: only 0, 4 and 5 are sure to send the
+    // rest.
     method<&ClsSFtp::SyncTreeUpload>("SyncTreeUpload", withAsync),
     // Replaces the remote file, whose path comes last here.
     method<&ClsSFtp::UploadBd>("UploadBd", withAsync),

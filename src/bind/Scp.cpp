@@ -37,7 +37,8 @@ static constexpr Member members[] = {
     method<&ClsScp::DownloadFile>("DownloadFile", withAsync),
     method<&ClsScp::DownloadString>("DownloadString", withAsync),
     // Brings the files of a remote folder that the mode names. 0: all. 1: those that are missing here. 2: missing or
-    // newer ones. 3: newer ones. 5: missing ones or those of another size. 6: missing, newer or of another size.
+    // newer ones. 3: newer ones. 5: missing ones or those of another size. 6: missing, newer or of another size. Half
+    // of a file that somebody is still writing there may come: only 0, 5 and 6 are sure to bring the rest later.
     method<&ClsScp::SyncTreeDownload>("SyncTreeDownload", withAsync),
     // Sends the files of a local folder that the mode names to a remote one, which must be there. 0: all. 1: those that
     // are missing there. 2: missing or newer ones. 3: newer ones. 4: missing ones or those of another size. 5: missing,
