@@ -106,7 +106,7 @@ public:
 
 private:
     int outputCodePage(int codePage) const;
-    void readFields(std::string_view header, LogBase& log);
+    void readFields(std::string_view header, bool isKnownUtf8, LogBase& log);
     void appendLine(MimeField& field, StringBuffer& out, int codePage, LogBase& log);
     template <class Match>
     void removeFields(Match match);

@@ -129,19 +129,20 @@ void MimeHeader::loadMimeHeaderText(TextView text, TextView endMarker, int known
         m_headerCodePage = codepage::utf8;
     }
     if (log.isVerbose()) log.LogDataLong("FinalCodePageDecision", m_headerCodePage);
-    readFields(header, log);
+    readFields(header, knownCodePage == codepage::utf8, log);
 }
 
-void MimeHeader::readFields(std::string_view header, LogBase& log) {
+// Encoded words may be in another charset than the header.
+void MimeHeader::readFields(std::string_view header, bool isKnownUtf8, LogBase& log) {
     const bool is7bit = asciiRun(header) == header.size(), verbose = log.isVerbose();
+    const bool isUtf8 = isKnownUtf8 || m_headerCodePage == codepage::utf8;
     size_t contentType = npos;
 
     auto complete = [&](std::string_view line) {
         if (line.empty()) return;
         auto field = MimeField::createNewObject();
         StringBuffer utf8;
-        bool needsCare =
-            !is7bit && asciiRun(line) != line.size() && (m_headerCodePage != codepage::utf8 || !isValidUtf8Text(line));
+        bool needsCare = !is7bit && asciiRun(line) != line.size() && !(isUtf8 && isValidUtf8Text(line));
         if (needsCare) fieldToUtf8(line, m_headerCodePage, utf8, log);
         if (!field->mfSetContentsSb(needsCare ? utf8.view() : line, m_control, log)) return;
         if (verbose) field->logField(log);

@@ -109,6 +109,9 @@ test('names and subjects in any charset, of any length', () => {
     const page = emailOf('MIME-Version: 1.0', ...multipart('alternative', 'a', part('text/plain; charset=iso-8859-1', '\u00FC'), part('text/html; charset=utf-8', subject)));
     assert.match(page.GetMimeBinary().toString('latin1'), new RegExp(`text/html; charset=${charset}`));
   }
+  const name = '=?euc-kr?B?sbPAsMbA?=', korean = emailOf(`From: ${name} <ann@example.org>`, `Subject: ${name}`, '', ''), stored = new Email();
+  assert.ok(stored.LoadXmlString(korean.GetXml()));
+  assert.deepEqual([stored.FromName, stored.Subject], ['\uAD50\uC721\uD300', '\uAD50\uC721\uD300']);
   const names = ['\u00E9'.repeat(165), 'Ann, "the one" '.repeat(70).trim(), '\u674E'.repeat(400)];
   names.forEach((name, i) => email.AddTo(name, `${i}@example.org`));
   email.SetHtmlBody(`<img src="${url}">`);
