@@ -171,6 +171,16 @@ TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     EXPECT_TRUE(session.isConnected());
 }
 
+TEST_F(ImapSessionTest, FindsTheNextUidWhereNoneIsTold) {
+    ASSERT_TRUE(begin(
+        {{"SELECT \"a", "* 2 EXISTS\r\n$ OK [READ-WRITE] it is\r\n"}, {"UID SEARCH 2", "* SEARCH 7\r\n$ OK\r\n"}}));
+    for (auto [mailbox, next] : {std::pair("a", 8u), {"empty", 1u}}) {
+        ASSERT_TRUE(session.selectMailbox(mailbox, false, io, log));
+        EXPECT_EQ(session.state.snapshot().uidNext, next);
+        EXPECT_TRUE(session.state.snapshot().lastCommand.contains("SELECT"));
+    }
+}
+
 TEST_F(ImapSessionTest, MakesJsonOfQuotasAndThreads) {
     StringBuffer json;
     ASSERT_TRUE(begin({{"GETQUOTA", "* QUOTA \"\" (STORAGE 10 \"\")\r\n$ OK\r\n"}}) &&

@@ -220,6 +220,7 @@ private:
     enum class Attempt { done, refused, unanswered };
     Attempt trySelect(TextView name, bool readOnly, const SocketParams& io, LogBase& log);
     void readSelectResponse(LogBase& log);
+    void findUidNext(const SocketParams& io, LogBase& log);
     void rememberPlace(TextView encodedName);
     bool serverSeparates(const char* separator, const SocketParams& io, LogBase& log);
     bool retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log);
