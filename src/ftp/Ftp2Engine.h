@@ -152,7 +152,7 @@ public:
                                    const SocketParams& io, LogBase& log);
 
     struct Upload {
-        bool mayRetry = false;  // the peer broke off
+        bool mayRetry = false;  // the peer broke off, or the local file was cut
         bool skip = false;      // the server refuses this one of many
         int finalStatus = 0;    // of the last reply to STOR or APPE
     };

@@ -34,7 +34,10 @@ bool _qvFtp2::uploadFromLocalFile(TextView remotePath, TextView localPath, Uploa
     if (!source.openDataSourceFileUtf8(localPath, log)) return false;
     const int64_t size = source.getFileSize64(&log);
     if (isLoud(log)) log.LogDataInt64("localFileSize", size);
-    return uploadFromDataSource(false, remotePath, source, size, upload, io, log) || fail(log, "Failed.");
+    if (!uploadFromDataSource(false, remotePath, source, size, upload, io, log)) return fail(log, "Failed.");
+    // What was cut on its way is neither the old file nor the new one.
+    upload.mayRetry = source.getFileSize64() < size;
+    return !upload.mayRetry || fail(log, "The local file is shorter than it was.");
 }
 
 bool _qvFtp2::uploadFromMemory(TextView remotePath, std::span<const uint8_t> bytes, Upload& upload,

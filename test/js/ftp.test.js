@@ -105,6 +105,9 @@ test('files go up and come back in every form', async (t) => {
   assert.deepStrictEqual([more.GetString('utf-8'), sb.GetAsString(), stream.ReadString()], [text, text, text]);
   ok(ftp, ftp.PutFileFromBinaryData('wide', Buffer.from('Grüße', 'utf16le')));
   assert.strictEqual(ftp.GetRemoteFileTextC('wide', 'utf-16'), 'Grüße');
+  ftp.ProgressInfo = (name, value) => value.startsWith('STOR cut') && fs.truncateSync(`${folder}/local`, 1);
+  assert.strictEqual(ftp.PutFile(`${folder}/local`, 'cut'), false);
+  ftp.ProgressInfo = null;
   fs.writeFileSync(`${folder}/local`, '');
   ok(ftp, ftp.LargeFileUpload(`${folder}/local`, 'in pieces', 5));
   assert.strictEqual(fs.statSync(`${server.home}/in pieces`).size, 0);
