@@ -34,8 +34,8 @@ static constexpr Member members[] = {
     method<&ClsHtmlToXml::SetHtmlBytes>("SetHtmlBytes"),
     // As SetHtmlBytes, from a file.
     method<&ClsHtmlToXml::SetHtmlFromFile>("SetHtmlFromFile"),
-    // In the element "root" are those of the page, and texts in elements "text". Prefixes like that of `<o:p>` are
-    // declared.
+    // In the element "root" are those of the page, and texts in elements "text". Those in pre are as the page has them,
+    // with `&lt;` for "<": Xml.DecodeEntities reads them. Prefixes like that of `<o:p>` are declared.
     method<&ClsHtmlToXml::ToXml>("ToXml"),
     // As ToXml. Replaces the text that is there.
     method<&ClsHtmlToXml::ToXmlSb>("ToXmlSb"),
