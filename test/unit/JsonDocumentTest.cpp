@@ -34,6 +34,7 @@ TEST(JsonDocument, ReadsLenientlyAndKeepsWhatWasWritten) {
         {R"({"a":,"b":tru,"a":2})", R"({"a":,"b":tru,"a":2})"},
         {R"({"a":[1,2},"b":3})", R"({"a":[1,2],"b":3})"},
         {R"({"a":[1,{"b":"x")", R"({"a":[1,{"b":"x"}]})"},
+        {"// {\n{\"a\":[1, // \"x\", ]\n2], /* \"b\":1} */ \"c\":\"//\"}", R"({"a":[1,2],"c":"//"})"},
         {R"({"a":"cut)", "failed"},
         {R"({"a":)", "failed"},
     };
