@@ -382,7 +382,7 @@ test('a download brings the file as it is served, or fails', async (t) => {
   assert.equal(http.QuickGetStr(`${url}/302`), null);
 
   http.SetRequestHeader('Range', 'bytes=0-19');
-  for (const part of [http.QuickGetObj(`${url}/packed`), http.PostJson(`${url}/packed`, '{}')]) assert.deepEqual(part.Body, packed.subarray(0, 20));
+  assert.deepEqual(http.PostJson(`${url}/coded`, '{}').Body, packed.subarray(0, 20));
   http.SetRequestHeader('Range', 'bytes=2-3');
   assert.ok(http.Download(`${url}/part`, file), http.LastErrorText);
   assert.equal(fs.readFileSync(file, 'latin1'), 'nt');

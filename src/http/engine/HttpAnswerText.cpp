@@ -59,7 +59,7 @@ bool checkUngzipResponse(const HttpResponseHeader& header, DataBuffer& body, con
     GzipDecoder decoder;
     auto rest = std::as_const(body).bytes();
     if (!decoder.decode(rest, output, monitor, log) || !decoder.isIntact())
-        return header.statusCode == 206 || fail(log, "Failed to ungzip response data.");  // the part that was asked for
+        return fail(log, "Failed to ungzip response data.");
     if (monitor) monitor->progressInfoInt("UnGzippedLength", int64_t(inflated.getSize()));
     body.takeDb(inflated);
     return true;

@@ -171,8 +171,8 @@ bool HttpClient::fullRequest(const Target& target, const _qvHttpRequest& request
         return false;
     }
     if (!checkUngzipResponse(result.response, body, options, io.monitor(), log)) {
-        // A file that is damaged itself came as it is.
-        result.isWhole = !result.response.fieldMatches("content-encoding", "*gzip*");
+        // A part that was asked for, or a file that is damaged itself, came as it is.
+        result.isWhole = result.status() == 206 || !result.response.fieldMatches("content-encoding", "*gzip*");
         return fail(log, "Failed to ungzip response body.");
     }
     if (result.status() >= 400 && !body.isEmpty() && (log.isVerbose() || body.getSize() <= mostOfAnError)) {
