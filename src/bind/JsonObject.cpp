@@ -83,8 +83,8 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::DateOf>("DateOf"),
     // By its name in this object, not by a path.
     method<&ClsJsonObject::Delete>("Delete"),
-    // Removes the objects in the array at arrayPath whose value at pathInRecord matches ("*" stands for any text). The
-    // result is how many there were.
+    // Removes the objects in the array at arrayPath whose value at pathInRecord matches. "*" stands for any text: where
+    // a stranger sends it for an id, all go. The result is how many there were.
     method<&ClsJsonObject::DeleteRecords>("DeleteRecords"),
     // As DateOf. local gives the parts of the date in local time, else in UTC.
     method<&ClsJsonObject::DtOf>("DtOf"),
@@ -99,8 +99,8 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::EmitWithSubs>("EmitWithSubs"),
     // The nearest object in here, at any depth, this one included, that has a member of that name, or null.
     method<&ClsJsonObject::FindObjectWithMember>("FindObjectWithMember"),
-    // The first object in the array at arrayPath whose value at pathInRecord matches: "*" stands for any text. null
-    // when there is none.
+    // The first object in the array at arrayPath whose value at pathInRecord matches, or null. "*" stands for any text:
+    // where a stranger sends it for a token, the first one fits.
     method<&ClsJsonObject::FindRecord>("FindRecord"),
     // As FindRecord, and gives that object's value at resultPath.
     method<&ClsJsonObject::FindRecordString>("FindRecordString"),
