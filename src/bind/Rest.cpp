@@ -83,7 +83,8 @@ static constexpr Member members[] = {
     // as most do after a minute, and goes out once more where a kept one ends without an answer; without it, it fails.
     // Take a Rest for each server: tasks that have not begun would go to this one, with the tokens of the last.
     method<&ClsRest::Connect>("Connect", withAsync),
-    // Also ends a request that runs in a task.
+    // Gives the server this long to close, too; 0 is 30 seconds. Also ends a request that runs in a task: then 0 is a
+    // moment.
     method<&ClsRest::Disconnect>("Disconnect", withAsync),
     // Sends the data, and replaces the text by the answer.
     method<&ClsRest::FullRequestBd>("FullRequestBd", withAsync),

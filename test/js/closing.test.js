@@ -2,7 +2,7 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
-const { Email, Ftp2, Imap, MailMan } = require('../..');
+const { Email, Ftp2, Imap, MailMan, Rest } = require('../..');
 const { serve } = require('./servers.js');
 
 const run = (task) => new Promise((done) => task.Run(() => done(task)));
@@ -17,16 +17,17 @@ test('who closes a connection ends who waits for a silent server', async (t) => 
     [to(new Imap(), { Port: server.port }), 'ConnectAsync', ['127.0.0.1'], 'Disconnect'],
     [new Imap(), 'SshOpenTunnelAsync', ['127.0.0.1', server.port], 'SshCloseTunnel'],
     [to(new Ftp2(), { Hostname: '127.0.0.1', Port: server.port }), 'ConnectAsync', [], 'Disconnect'],
+    [new Rest(), 'ConnectAsync', ['127.0.0.1', server.port, true, false], 'Disconnect', 0],
   ];
-  for (const [object, method, more, close] of cases) {
+  for (const [object, method, more, close, ...how] of cases) {
     const heard = server.told().length, waiting = run(object[method](...more));
     await server.said(heard + 1);
     const begin = Date.now();
-    assert.ok(object[close](), object.LastErrorText);
+    assert.ok(object[close](...how), object.LastErrorText);
     assert.ok(Date.now() - begin < 3000, `${close} stood still`);
     assert.equal((await waiting).GetResultBool(), false);
     // What comes later is not meant.
-    assert.doesNotMatch((object[close](), object.LastErrorText), /[Aa]borted/);
+    assert.doesNotMatch((object[close](...how), object.LastErrorText), /[Aa]borted/);
   }
 });
 

@@ -1,6 +1,11 @@
 #include "http/rest/RestConnection.h"
 
 namespace quarvel {
+namespace {
+
+constexpr uint32_t farewellMs = 100;
+
+}  // namespace
 
 RestConnection::Work::Work(RestConnection& connection, const SocketParams& io) : m_connection(connection) {
     m_connection.m_atWork.change([&](AtWork& work) {
@@ -103,16 +108,17 @@ bool RestConnection::checkEstablishConnection(const ConnectionSettings& settings
 }
 
 void RestConnection::close(const SocketParams& io, LogBase& log) {
-    constexpr uint32_t waitMs = 100;
     if (const Ref<Socket2> connection = exchange(nullptr))
-        connection->sockClose(Socket2::Closing::clean, waitMs, io.monitor(), log);
+        connection->sockClose(Socket2::Closing::clean, farewellMs, io.monitor(), log);
 }
 
 void RestConnection::disconnect(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
-    m_atWork.change([](AtWork& work) {
-        work.ended = work.depth > 0;
+    const bool endsWork = m_atWork.change([](AtWork& work) {
         if (work.monitor) work.monitor->requestAbort();
+        return work.ended = work.depth > 0;
     });
+    // 0 is half a minute, but not for a server that is left because it is silent.
+    if (endsWork && maxWaitMs == 0) maxWaitMs = farewellMs;
     const auto connection = m_connection.change([](Ref<Socket2>& current) { return std::exchange(current, nullptr); });
     if (connection) connection->sockClose(Socket2::Closing::clean, maxWaitMs, monitor, log);
 }
