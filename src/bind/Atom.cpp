@@ -34,7 +34,8 @@ static constexpr Member members[] = {
     method<&ClsAtom::DeleteElementAttr>("DeleteElementAttr"),
     // The first with that tag is 0.
     method<&ClsAtom::DeletePerson>("DeletePerson"),
-    // Any XML will do. What was here is replaced, also when it fails.
+    // Any XML will do. What was here is replaced, also when it fails. A stranger's feed may have no end: there, fetch
+    // the text by an Http with a MaxResponseSize, and take LoadXml.
     method<&ClsAtom::DownloadAtom>("DownloadAtom", withAsync),
     // The text of "title", "summary", "content" and so on. The first with that tag is 0. null: there is none. In XHTML,
     // text between elements comes before them.

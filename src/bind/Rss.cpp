@@ -16,7 +16,8 @@ static constexpr Member members[] = {
     method<&ClsRss::AddNewImage>("AddNewImage"),
     // Gives the new element, for SetString('title', …) and so on.
     method<&ClsRss::AddNewItem>("AddNewItem"),
-    // Any XML will do. What was here is replaced.
+    // Any XML will do. What was here is replaced. A stranger's feed may have no end: there, fetch the text by an Http
+    // with a MaxResponseSize, and take LoadRssString.
     method<&ClsRss::DownloadRss>("DownloadRss", withAsync),
     // Of the first element with that tag. Empty when there is none.
     method<&ClsRss::GetAttr>("GetAttr"),
