@@ -15,9 +15,8 @@ inline constexpr Member httpMembers[] = {
     property<&_clsHttp::get_FetchFromCache, &_clsHttp::put_FetchFromCache>("FetchFromCache"),
     // Where the last request ended after its redirects.
     property<&_clsHttp::get_FinalRedirectUrl>("FinalRedirectUrl"),
-    // Bytes. What is larger fails. 0: no limit, so that an answer without an end takes up to 4 GB of memory: set it
-    // where
-    // strangers answer. A Spider has 300,000 at first.
+    // Bytes. What is larger fails. 0: no limit, so that an answer without an end takes up to 4 GB of memory. Set it
+    // where strangers answer. A Spider has 300,000 at first.
     property<&_clsHttp::get_MaxResponseSize, &_clsHttp::put_MaxResponseSize>("MaxResponseSize"),
     // A longer URL fails. 2,000 at first, 300 for a Spider.
     property<&_clsHttp::get_MaxUrlLen, &_clsHttp::put_MaxUrlLen>("MaxUrlLen"),
