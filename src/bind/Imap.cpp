@@ -103,9 +103,10 @@ static constexpr Member own[] = {
     // As AddPfxSourceData, by the path of the file.
     method<&ClsImap::AddPfxSourceFile>("AddPfxSourceFile"),
     // Stores a mail as it is now: one that was decrypted goes out in the clear, and one that was changed has no valid
-    // signature. CopyMultiple keeps mails as they are, and AppendMime all but blank lines at their end. Flags and date
-    // of a fetched mail go along; AppendSeen says whether it counts as read. The mailbox has to exist, and need not be
-    // selected.
+    // signature. CopyMultiple keeps mails as they are, and AppendMime all but blank lines at their end and texts in a
+    // charset that they do not name. Of a fetched mail the date goes along, and whether it was answered, flagged or a
+    // draft, but no flag with a name of your own; AppendSeen says whether it counts as read. The mailbox has to exist,
+    // and need not be selected.
     method<&ClsImap::AppendMail>("AppendMail", withAsync),
     // Stores the text of a mail, as Email.GetMime or FetchSingleAsMime gives it. AppendSeen says whether it counts as
     // read.
@@ -168,7 +169,8 @@ static constexpr Member own[] = {
     method<&ClsImap::FetchBundle>("FetchBundle", fetchesMany),
     // As FetchBundle, the text of each mail.
     method<&ClsImap::FetchBundleAsMime>("FetchBundleAsMime", fetchesMany),
-    // As FetchSequence. Replaces the numbers in both sets by the places that failed and those that were fetched.
+    // As FetchSequence. Replaces the numbers in both sets by the places that failed and those that were fetched. When
+    // the connection is lost, those behind are in neither.
     method<&ClsImap::FetchChunk>("FetchChunk", fetchesMany),
     // As in "\Seen $Junk". Empty for a message without flags; null when there is no such message.
     method<&ClsImap::FetchFlags>("FetchFlags", withAsync),
