@@ -383,14 +383,16 @@ static constexpr Member own[] = {
     // Pictures go with it, attachments stay.
     method<&ClsEmail::RemoveHtmlAlternative>("RemoveHtmlAlternative"),
     method<&ClsEmail::RemovePlainTextAlternative>("RemovePlainTextAlternative"),
-    // Into a folder, which is made where it is missing. No name leads out of it, and two files of one name get two;
-    // afterwards GetAttachmentFilename tells the names on the disk.
+    // Into a folder, which is made where it is missing. Files that are there are replaced, also those of other mails,
+    // unless OverwriteExisting is false. No name leads out of the folder, and two files of one name in this mail get
+    // two; afterwards GetAttachmentFilename tells the names on the disk.
     method<&ClsEmail::SaveAllAttachments>("SaveAllAttachments"),
-    // As SaveAllAttachments, one alone.
+    // As SaveAllAttachments, one alone. With OverwriteExisting it also replaces another one of this mail that has the
+    // same name.
     method<&ClsEmail::SaveAttachedFile>("SaveAttachedFile"),
     // As mail programs open it.
     method<&ClsEmail::SaveEml>("SaveEml"),
-    // Into a folder, which is made where it is missing.
+    // As SaveAttachedFile. Pictures of a mail often share a name: set OverwriteExisting to false to keep all.
     method<&ClsEmail::SaveRelatedItem>("SaveRelatedItem"),
     // LoadXml reads it.
     method<&ClsEmail::SaveXml>("SaveXml"),
