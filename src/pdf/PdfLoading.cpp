@@ -53,6 +53,15 @@ bool readPlainEntry(std::string_view text, size_t at, uint32_t& offset, uint32_t
            isDigit(uint8_t(entry[20])) && readDigits(entry, 10, offset) && readDigits(entry + 11, 5, generation);
 }
 
+// Some programs call the first object of their table 1, though it is 0, which is always free; others read it so.
+bool beginsWithZero(std::string_view text, const std::vector<_qvPdfXrefSubSection::Entry>& entries) {
+    using Type = _qvPdfXrefSubSection::Type;
+    if (entries.size() < 2 || entries[0].type != Type::free || entries[1].type != Type::inUse) return false;
+    size_t at = entries[1].offset;
+    uint32_t number = 0;
+    return parseUIntToken(text, at, number) && number == 1;
+}
+
 }  // namespace
 
 bool _qvPdf::initFromFile(TextView path, LogBase& log) {
@@ -213,7 +222,9 @@ bool _qvPdf::parseXrefTable(size_t& at, bool& hasTrailer, uint32_t section, LogB
         log.LogDataUint32("numObjects", count);
         at = skipWsAndComments(text, at);
         if (at >= text.size()) return logPdfParseError(log, 254);
-        if (!parseXrefEntries(at, run, count, log) || !addSubSection(std::move(run), log)) return false;
+        if (!parseXrefEntries(at, run, count, log)) return false;
+        if (run.first == 1 && beginsWithZero(text, run.entries)) run.first = 0;
+        if (!addSubSection(std::move(run), log)) return false;
     }
 }
 

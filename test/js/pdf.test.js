@@ -138,8 +138,8 @@ signer_digest=sha256\ndefault_policy=1.2.3.4.1\ndigests=sha256\n`);
 });
 
 test('documents that are written oddly are read, and damaged ones never mixed up', () => {
-  const odd = tea.toString('latin1').replace('xref\n0 4', 'xref\n0.4');
-  assert.equal(load(Buffer.from(odd, 'latin1')).NumPages, 1);
+  for (const odd of ['0.4', '1 4'])
+    assert.equal(load(Buffer.from(tea.toString('latin1').replace('xref\n0 4', `xref\n${odd}`), 'latin1')).NumPages, 1);
   // The page's place has an object that calls itself the catalog.
   const damaged = load(Buffer.from(tea.toString('latin1').replace('3 0 obj', '1 0 obj'), 'latin1')), cert = new Cert(), key = new PrivateKey();
   assert.ok(cert.LoadPem(fs.readFileSync(certificate('client.pem'), 'utf8')) && key.LoadPem(fs.readFileSync(certificate('client.key'), 'utf8')));
