@@ -275,13 +275,14 @@ Ref<_qvPdfIndirectObj3> parseNextObject3(std::string_view text, size_t& at, LogB
 }
 
 bool parseDirectArray(std::string_view text, std::vector<Ref<_qvPdfIndirectObj3>>& out, LogBase& log) {
+    constexpr size_t most = 1'000'000;  // each takes up to a hundred times its text; no report has as many
     LogContextExitor context(log, "parseDirectArray");
     if (text.empty()) return logPdfParseError(log, 46920);
     size_t at = skipWsAndComments(text, 0);
     if (!startsWithAt(text, at, "[")) return logPdfParseError(log, 46922);
     at = skipWsAndComments(text, at + 1);
     while (!startsWithAt(text, at, "]")) {
-        if (at >= text.size()) return logPdfParseError(log, 46921);
+        if (at >= text.size() || out.size() == most) return logPdfParseError(log, 46921);
         auto element = parseNextObject3(text, at, log);
         if (!element) return logPdfParseError(log, 46922);
         out.push_back(std::move(element));

@@ -73,11 +73,14 @@ TEST_F(PdfSyntaxTest, KeepsValuesAsTheyAreWritten) {
     std::vector<int64_t> integers;
     EXPECT_FALSE(dictionary.getDictArrayIntValues("/Bad", integers, log));
 
-    for (std::string_view text : {"<</A 1", "<</A>>", "<<A 1>>", "<</A {>>", "</A 1>", "<</A 1>"}) {
+    const std::string names(2'000'002, '/'), many = "<<" + names + ">>";
+    for (std::string_view text : {"<</A 1", "<</A>>", "<<A 1>>", "<</A {>>", "</A 1>", "<</A 1>", many.c_str()}) {
         _qvPdfDict broken;
         size_t at = 0;
-        EXPECT_FALSE(broken.parseDictionary(text, at, log)) << text;
+        EXPECT_FALSE(broken.parseDictionary(text, at, log)) << text.substr(0, 9);
     }
+    std::vector<Ref<_qvPdfIndirectObj3>> elements;
+    EXPECT_FALSE(parseDirectArray("[" + names + "]", elements, log));
 }
 
 TEST_F(PdfSyntaxTest, AddsToArraysOfReferences) {
