@@ -93,7 +93,7 @@ void _qvContentType::parseValue(TextView value, _qvCharset& charset, LogBase& lo
             m_name.setString(text);
             m_name.trim();
         } else if (equalIgnoringCase(name, "charset")) {
-            charset.setByName(text);
+            if (!text.empty()) charset.setByName(text);  // some scripts have none to name
         } else if (equalIgnoringCase(name.substr(0, 5), "name*")) {
             pieces.add(name, text);
         } else if (equalIgnoringCase(name.substr(0, 9), "boundary*")) {

@@ -159,6 +159,7 @@ TEST(Mime, KeepsTextAsUtf8AndWritesItInItsCharset) {
         {"Content-Type: text/plain", "Gr\xFC\xDF", "iso-8859-1", "Grüß"},
         {"Content-Type: text/plain", "\x93Gr\xFC\xDF\x94", "windows-1252", "“Grüß”"},
         {"Content-Type: text/plain", std::string(9000, '.') + "\xFC", "iso-8859-1", std::string(9000, '.') + "ü"},
+        {"Content-Type: text/plain; charset=", "Gr\xFC\xDF", "iso-8859-1", "Grüß"},
         {"Content-Type: text/plain; charset=us-ascii", "Gr\xC3\xBC\xC3\x9F", "us-ascii", "Grüß"},
         {"Content-Type: text/plain; charset=iso-8859-5", "\xBF\xE0\xD8", "iso-8859-5", "При"},
         {"Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable",
