@@ -66,7 +66,7 @@ bool QuarvelCompress::compressBytes(const DataBuffer& in, DataBuffer& out, const
 bool QuarvelCompress::decompressBytes(const DataBuffer& in, DataBuffer& out, const _qvIoParams& io, LogBase& log) {
     _qvMemoryDataSource source(in.bytes());
     source.progressByCount = true;
-    OutputDataBuffer output(out);
+    OutputDataBuffer output(out, mostInMemory(in.getSize()));
     constexpr const char* cutOff = "The compressed data are cut off.";
     switch (algorithm) {
         case none:

@@ -32,7 +32,7 @@ bool codeToFile(_qvDataSource& in, int64_t size, TextView outPath, const _qvIoPa
 bool codeToMemory(_qvDataSource& in, int64_t size, DataBuffer& out, const _qvIoParams& io, LogBase& log,
                   const CodecCall& codec) {
     DataBuffer result;
-    OutputDataBuffer output(result);
+    OutputDataBuffer output(result, mostInMemory(uint64_t(size)));
     if (!run(in, size, output, io, codec)) return false;
     out.takeDb(result);
     return finish(io, log);

@@ -85,8 +85,9 @@ bool _qvOutput::writeUInt64LE(uint64_t value, const _qvIoParams& io, LogBase& lo
     return writeBytes(bytes, sizeof bytes, io, log);
 }
 
-bool OutputDataBuffer::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase&) {
+bool OutputDataBuffer::writeBytesRaw(const void* bytes, size_t count, const _qvIoParams&, LogBase& log) {
     if (m_failed) return false;
+    if (count > m_most - std::min<uint64_t>(m_index, m_most)) return fail(log, "The result is too large for memory.");
     size_t size = m_target.getSize();
     if (m_index > size) m_target.appendCharN(0, m_index - size);
     m_target.store().replace(m_index, count, bytes, count);

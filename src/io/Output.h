@@ -79,7 +79,9 @@ private:
 // Writes into a DataBuffer of the caller, behind what it holds or, after a seek, over it.
 class OutputDataBuffer final : public _qvOutput {
 public:
-    explicit OutputDataBuffer(DataBuffer& target) : m_target(target), m_index(target.getSize()) {}
+    // A write fails that would make the target larger than most.
+    explicit OutputDataBuffer(DataBuffer& target, uint64_t most = UINT64_MAX)
+        : m_target(target), m_index(target.getSize()), m_most(most) {}
 
     bool writeBytesRaw(const void* bytes, size_t count, const _qvIoParams& io, LogBase& log) override;
     bool seekToEnd(LogBase& log) override;
@@ -92,6 +94,7 @@ public:
 private:
     DataBuffer& m_target;
     size_t m_index;
+    const uint64_t m_most;
 };
 
 }  // namespace quarvel

@@ -141,6 +141,9 @@ TEST_F(Sources, OutputsCountAndNeverLoseABlockInSuccess) {
     EXPECT_TRUE(memory.seekAbsolute(2, log) && memory.writeString("abc", nobody, log));
     EXPECT_TRUE(memory.seekAbsolute(12, log) && memory.writeString("end", nobody, log));
     EXPECT_EQ(target.text(), std::string_view("01abc56789\0\0end", 15));
+    OutputDataBuffer limited(target, 16);
+    EXPECT_TRUE(limited.writeString("1", nobody, log));
+    EXPECT_FALSE(limited.writeString("2", nobody, log));
 
     Full full;
     BufferedOutput buffered;
