@@ -6,6 +6,7 @@
 #include "api/Stream.h"
 #include "api/StringBuilder.h"
 #include "archive/zip/ZipNewEntry.h"
+#include "compress/FileCodec.h"
 #include "core/MethodFrame.h"
 #include "io/DateParser.h"
 #include "text/Encode.h"
@@ -166,7 +167,7 @@ bool ClsZipEntry::inflateToOutput(_qvOutput& out, ProgressEvent* progress, LogBa
 
 bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "Inflate");
-    OutputDataBuffer output(out);
+    OutputDataBuffer output(out, mostInMemory(uint64_t(get_CompressedLength64())));
     const bool ok = inflateToOutput(output, progress, frame.log());
     if (!ok) out.clear();
     return frame.finish(ok);
@@ -175,7 +176,7 @@ bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* progress) {
 bool ClsZipEntry::UnzipToBd(ClsBinData& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "UnzipToBd");
     DataBuffer content;
-    OutputDataBuffer output(content);
+    OutputDataBuffer output(content, mostInMemory(uint64_t(get_CompressedLength64())));
     const bool ok = inflateToOutput(output, progress, frame.log());
     if (ok) out.appendAndEmpty(content);
     return frame.finish(ok);
@@ -194,7 +195,7 @@ bool ClsZipEntry::UnzipToStream(ClsStream& out, ProgressEvent* progress) {
 bool ClsZipEntry::inflateToText(int lineEnds, const XString& charset, XString& out, ProgressEvent* progress,
                                 LogBase& log) {
     DataBuffer bytes;
-    OutputDataBuffer output(bytes);
+    OutputDataBuffer output(bytes, mostInMemory(uint64_t(get_CompressedLength64())));
     if (!inflateToOutput(output, progress, log)) return false;
     if (log.isVerbose()) log.LogDataInt64("numBytesUnzipped", int64_t(bytes.getSize()));
     bytesToTextByCharsetName(charset, bytes, out, log);
