@@ -204,13 +204,13 @@ test('trees follow each other', async (t) => {
     assert.strictEqual(ftp.SyncedFiles.split('\r\n').filter(Boolean).length, synced);
   }
   ftp.ProgressInfo = null;
-  // Where a listing ends at the minute, the seconds tell what has changed since.
+  // Where a listing ends at the minute, the seconds tell what has changed since. Midnight may be no time of day.
   const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });
-  const minute = Math.floor(Date.now() / 60000 - 60) * 60, one = makeTree(`${folder}/one`, { a: 'new' });
-  makeTree(other.home, { a: 'old' });
-  fs.utimesSync(`${other.home}/a`, 0, minute + 20);
-  for (const [second, synced] of [[10, ''], [40, 'a']]) {
-    fs.utimesSync(`${one}/a`, 0, minute + second);
+  const hourAgo = Math.floor(Date.now() / 60000 - 60) * 60, midnight = (daysAgo) => new Date().setHours(-24 * daysAgo, 0, 0, 0) / 1000;
+  const one = makeTree(`${folder}/one`, { a: 'new' });
+  for (const [start, there, here, synced] of [[hourAgo, 20, 10, ''], [hourAgo, 20, 40, 'a'], [midnight(1), 20, 50000, 'a'], [midnight(300), 51310, 36940, '']]) {
+    fs.utimesSync(makeTree(other.home, { a: 'old' }) + '/a', 0, start + there);
+    fs.utimesSync(`${one}/a`, 0, start + here);
     ok(byList, byList.SyncRemoteTree(one, 5));
     assert.strictEqual(byList.SyncedFiles, synced);
   }
