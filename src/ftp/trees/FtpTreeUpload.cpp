@@ -259,7 +259,8 @@ private:
         const FtpReplyKeeper keeper(m_walk.engine);
         LogNull quiet;
         QuarvelSysTime time;
-        time.setFromUnixTime64(false, before.modified);
+        // Some servers take it for their local time, which must not make it newer again.
+        time.setFromUnixTime64(false, before.modified - 24 * 60 * 60);
         std::ignore = m_walk.engine.setRemoteFileDateTime(time, name, m_walk.io, quiet);
     }
 
