@@ -153,7 +153,7 @@ public:
 
     struct Upload {
         bool mayRetry = false;  // the peer broke off, or the local file was cut
-        bool skip = false;      // the server refuses this one of many
+        bool skip = false;      // the server refuses this one of many, or the local file was cut
         int finalStatus = 0;    // of the last reply to STOR or APPE
     };
     [[nodiscard]] bool uploadFromLocalFile(TextView remotePath, TextView localPath, Upload& upload,

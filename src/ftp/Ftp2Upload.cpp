@@ -36,8 +36,8 @@ bool _qvFtp2::uploadFromLocalFile(TextView remotePath, TextView localPath, Uploa
     if (isLoud(log)) log.LogDataInt64("localFileSize", size);
     if (!uploadFromDataSource(false, remotePath, source, size, upload, io, log)) return fail(log, "Failed.");
     // What was cut on its way is neither the old file nor the new one.
-    upload.mayRetry = source.getFileSize64() < size;
-    return !upload.mayRetry || fail(log, "The local file is shorter than it was.");
+    upload.mayRetry = upload.skip = source.getFileSize64() < size;
+    return !upload.skip || fail(log, "The local file is shorter than it was.");
 }
 
 bool _qvFtp2::uploadFromMemory(TextView remotePath, std::span<const uint8_t> bytes, Upload& upload,

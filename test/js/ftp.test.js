@@ -203,6 +203,11 @@ test('trees follow each other', async (t) => {
     ok(ftp, ftp.SyncRemoteTree(source, mode));
     assert.strictEqual(ftp.SyncedFiles.split('\r\n').filter(Boolean).length, synced);
   }
+  // One that is cut each time ends no walk.
+  const cut = `${source}/a b.txt`;
+  ftp.ProgressInfo = (name, value) => value.startsWith('STOR a b') && fs.truncateSync(cut, fs.statSync(cut).size - 1);
+  assert.strictEqual(ftp.SyncRemoteTree(source, 0), false);
+  assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 9);
   ftp.ProgressInfo = null;
   // Where a listing ends at the minute, the seconds tell what has changed since. Midnight may be no time of day.
   const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });

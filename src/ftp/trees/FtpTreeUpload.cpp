@@ -294,7 +294,9 @@ private:
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
         }
-        if (upload.skip) return leaveOutRefused("The server refuses the file.", local);
+        const bool isTaken = upload.finalStatus / 100 == 2;
+        if (upload.skip)
+            return leaveOutRefused(isTaken ? "The file was cut again." : "The server refuses the file.", local);
         m_walk.log.LogData("localFilepath", local);
         return false;
     }
