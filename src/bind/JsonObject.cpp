@@ -132,8 +132,8 @@ static constexpr Member own[] = {
     method<&ClsJsonObject::Load>("Load"),
     // As Load, in UTF-8, never a path.
     method<&ClsJsonObject::LoadBd>("LoadBd"),
-    // As Load, from a file. When it can't be read, the object is empty. The comments that settings may have are passed
-    // over: WriteFile would lose them.
+    // As Load, from a file. When it can't be read, the object is empty. Not for settings with comments, which are no
+    // JSON: these get in among the values.
     method<&ClsJsonObject::LoadFile>("LoadFile"),
     // What Predefine has kept under that name, anywhere in this program.
     method<&ClsJsonObject::LoadPredefined>("LoadPredefined"),

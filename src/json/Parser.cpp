@@ -28,9 +28,7 @@ public:
         return found;
     }
     char skipBlanks() {
-        do
-            while (m_at < m_end && isBlank(*m_at)) ++m_at;
-        while (skipComment());
+        while (m_at < m_end && isBlank(*m_at)) ++m_at;
         return m_at < m_end ? *m_at : 0;
     }
 
@@ -79,16 +77,6 @@ private:
         }
     }
 
-    // Settings have them, where JSON has none. What they say in quotes and brackets is no part of the document.
-    bool skipComment() {
-        const std::string_view rest(m_at, size_t(m_end - m_at));
-        const bool isLine = rest.starts_with("//");
-        if (!isLine && !rest.starts_with("/*")) return false;
-        const size_t end = isLine ? rest.find('\n') : rest.find("*/", 2);
-        m_at = end == rest.npos ? m_end : m_at + end + (isLine ? 1 : 2);
-        return true;
-    }
-
     // A quoted text and what follows it; false when it is cut off.
     bool readQuoted(JsonText& text) {
         char* from = ++m_at;
@@ -129,8 +117,7 @@ private:
     }
 
     bool readMember() {
-        while (m_at < m_end && *m_at != '"' && *m_at != '}')
-            if (!skipComment()) ++m_at;
+        while (m_at < m_end && *m_at != '"' && *m_at != '}') ++m_at;
         if (m_at >= m_end) return cut();
         if (*m_at == '}') return (++m_at, false);
         JsonText name;
@@ -231,7 +218,6 @@ JsonFound parseJson(DataBuffer& text, JsonNode& into, bool lowerCaseNames, LogBa
     const size_t size = text.getSize();
     keepText(text, into);
     Parser parser(*into.container()->text, lowerCaseNames);
-    parser.skipBlanks();
     if (!parser.skipTo('{')) return JsonFound::nothing;
     return parser.fill(into) ? JsonFound::whole : cutOff(parser, size, log);
 }
