@@ -9,118 +9,86 @@
 
 namespace quarvel {
 
-// Tells the text of cells from what only marks their ends. A quote does so where a cell begins, blanks aside. Elsewhere
-// it is text, as other programs have it: the inch of a 12" pipe opens nothing that could swallow cells and rows.
-class CsvScan {
-public:
-    enum Kind { mark, text, free };  // delimiters and line ends count where they are free
-
-    CsvScan(bool quotes, bool backslash, std::string_view delimiters)
-        : m_quotes(quotes), m_backslash(backslash), m_delimiters(delimiters) {}
-
-    Kind next(char c) {
-        const bool wasClosed = std::exchange(m_wasClosed, false), atStart = std::exchange(m_atStart, false);
-        if (std::exchange(m_escaped, false)) return text;
-        if (m_backslash && c == '\\') {
-            m_escaped = true;
-            return mark;
-        }
-        if (m_quotes && c == '"' && (m_quoted || wasClosed || atStart)) {
-            m_wasClosed = m_quoted;
-            m_quoted = !m_quoted;
-            return wasClosed ? text : mark;  // two inside quotes are one
-        }
-        if (m_quoted) return text;
-        m_atStart = c == '\r' || c == '\n' || m_delimiters.find(c) != m_delimiters.npos || (atStart && isBlank(c));
-        return free;
-    }
-
-    bool isQuoted() const { return m_quoted; }
-    bool isEscaped() const { return m_escaped; }
-
-private:
-    const bool m_quotes, m_backslash;
-    const std::string_view m_delimiters;
-    bool m_atStart = true, m_quoted = false, m_wasClosed = false, m_escaped = false;
-};
-
 namespace {
 
 constexpr int maxColumn = 1000000;
 constexpr int maxRow = 10000000;  // more rows than a table takes by a mistaken number
 
-size_t countFields(std::string_view line, char delimiter, CsvScan scan) {
-    auto isEnd = [&](char c) { return scan.next(c) == CsvScan::free && c == delimiter; };
-    return line.empty() ? 0 : 1 + size_t(std::count_if(line.begin(), line.end(), isEnd));
-}
+constexpr auto ignore = [](char) {};
 
-void parseFields(std::string_view line, uint8_t delimiter, CsvScan scan, std::vector<StringBuffer>& out) {
-    out.clear();
-    if (line.empty()) return;
-    StringBuffer* field = &out.emplace_back();
-    for (char c : line) {
-        const CsvScan::Kind kind = scan.next(c);
-        if (kind == CsvScan::free && c == char(delimiter))
-            field = &out.emplace_back();
-        else if (kind != CsvScan::mark)
-            field->appendChar(uint8_t(c));
-    }
-}
-
-void splitRows(std::string_view text, CsvScan scan, ExtPtrArraySb& rows) {
-    size_t from = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (scan.next(text[i]) != CsvScan::free || (text[i] != '\r' && text[i] != '\n')) continue;
-        rows.appendString(text.substr(from, i - from));
-        if (text.substr(i).starts_with("\r\n")) ++i;
-        from = i + 1;
-    }
-    if (!text.empty()) rows.appendString(text.substr(from));
-}
-
-// The place of a cell in its line. False when there is none: then so many delimiters are missing.
-bool findField(std::string_view line, uint8_t delimiter, CsvScan scan, size_t& index, size_t& from, size_t& end) {
-    from = 0;
-    for (end = 0; end < line.size(); ++end) {
-        if (scan.next(line[end]) != CsvScan::free || line[end] != char(delimiter)) continue;
-        if (index == 0) return true;
-        --index;
-        from = end + 1;
-    }
-    return index == 0 && !line.empty();
-}
-
-void setField(StringBuffer& line, size_t index, uint8_t delimiter, CsvScan scan, const StringBuffer& written) {
-    size_t from, end;
-    const bool wasEmpty = line.isEmpty();
-    if (findField(line.view(), delimiter, scan, index, from, end)) {
-        const StringBuffer behind(line.view().substr(end));
-        line.shorten(line.getSize() - from);
-        line.append2(written, behind);
-    } else {
-        line.appendCharN(delimiter, index);
-        line.append(written);
-        if (wasEmpty && line.isEmpty()) line.appendChar(delimiter);
-    }
-}
-
-void removeField(StringBuffer& line, size_t index, uint8_t delimiter, CsvScan scan) {
-    size_t from, end;
-    const bool isFirst = index == 0;
-    if (!findField(line.view(), delimiter, scan, index, from, end)) return;
-    if (!isFirst)
-        --from;
-    else if (end < line.getSize())
-        ++end;
-    line.removeChunk(from, end - from);
-}
+bool isLineEnd(char c) { return c == '\r' || c == '\n'; }
 
 }  // namespace
 
-// Until the delimiter is set, a cell begins behind any that is usual.
-CsvScan _qvGrid::scan() const {
-    const std::string_view own(reinterpret_cast<const char*>(&m_delimiter), 1);
-    return {enableQuotes, escapeBackslash, m_explicitDelimiter ? own : ",;\t|"};
+// A quote opens a quoted stretch where the cell begins, blanks and the "=" of ="0123" aside. Elsewhere it is text, as
+// other programs have it: the inch of a 12" pipe opens nothing that could swallow cells and rows. Until the delimiter
+// is set, a cell may begin behind any that is usual.
+template <class Take>
+_qvGrid::CellEnd _qvGrid::readCell(std::string_view text, size_t at, char delimiter, bool hasLines, Take take) const {
+    const bool quotes = enableQuotes, backslash = escapeBackslash, anyDelimiter = !m_explicitDelimiter;
+    enum { begins, quoted, free } state = begins;
+    for (; at < text.size(); ++at) {
+        const char c = text[at];
+        if (backslash && c == '\\') {
+            if (++at == text.size()) return {at, state == quoted, true};
+            take(text[at]);
+            if (state == begins) state = free;
+        } else if (state == quoted) {
+            if (c != '"')
+                take(c);
+            else if (text.substr(at + 1).starts_with('"'))
+                take(text[++at]);
+            else
+                state = free;
+        } else if (state == begins && quotes && c == '"') {
+            state = quoted;
+        } else if (c == delimiter || (hasLines && isLineEnd(c))) {
+            break;
+        } else {
+            take(c);
+            if (anyDelimiter && (c == ',' || c == ';' || c == '\t' || c == '|'))
+                state = begins;
+            else if (!isBlank(c) && c != '=')
+                state = free;
+        }
+    }
+    return {at, state == quoted, false};
+}
+
+size_t _qvGrid::countFields(std::string_view line, char delimiter) const {
+    size_t count = 0;
+    for (size_t at = 0; !line.empty() && at <= line.size(); ++count)
+        at = readCell(line, at, delimiter, false, ignore).at + 1;
+    return count;
+}
+
+void _qvGrid::parseFields(std::string_view line, std::vector<StringBuffer>& out) const {
+    out.clear();
+    for (size_t at = 0; !line.empty() && at <= line.size();) {
+        StringBuffer& field = out.emplace_back();
+        at = readCell(line, at, char(m_delimiter), false, [&](char c) { field.appendChar(uint8_t(c)); }).at + 1;
+    }
+}
+
+void _qvGrid::splitRows(std::string_view text) {
+    for (size_t from = 0, at = 0; !text.empty(); ++at) {
+        at = readCell(text, at, char(m_delimiter), true, ignore).at;
+        if (at < text.size() && !isLineEnd(text[at])) continue;
+        m_rows.appendString(text.substr(from, at - from));
+        if (at == text.size()) return;
+        if (text.substr(at).starts_with("\r\n")) ++at;
+        from = at + 1;
+    }
+}
+
+// The place of a cell in its line. False when there is none: then so many delimiters are missing.
+bool _qvGrid::findField(std::string_view line, size_t& index, size_t& from, size_t& end) const {
+    for (from = 0; !line.empty(); from = end + 1, --index) {
+        end = readCell(line, from, char(m_delimiter), false, ignore).at;
+        if (index == 0) return true;
+        if (end == line.size()) return false;
+    }
+    return false;
 }
 
 void _qvGrid::clear() {
@@ -139,8 +107,8 @@ void _qvGrid::setDelimiter(uint8_t delimiter) {
 
 void _qvGrid::chooseDelimiter(const StringBuffer& line, TextView commaMessage, TextView semicolonMessage,
                               LogBase& log) {
-    size_t commas = countFields(line.view(), ',', scan());
-    size_t semicolons = countFields(line.view(), ';', scan());
+    size_t commas = countFields(line.view(), ',');
+    size_t semicolons = countFields(line.view(), ';');
     if (commas <= 1 && semicolons <= 1) {  // none outside quotes
         commas = line.countCharOccurrences(',');
         semicolons = line.countCharOccurrences(';');
@@ -159,7 +127,7 @@ int _qvGrid::loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBa
     log.LogDataLong("explicitDelimiter", m_explicitDelimiter);
     m_rows.removeAllObjects();
     m_columns.removeAll();
-    splitRows(text.view(), scan(), m_rows);
+    splitRows(text.view());
     log.LogDataLong("lineCount", m_rows.getSize());
     bool chosen = m_explicitDelimiter;
     if (hasColumnNames && m_rows.getSize()) {
@@ -183,7 +151,7 @@ int _qvGrid::loadCsvSb(const StringBuffer& text, uint8_t defaultDelimiter, LogBa
 void _qvGrid::mapColumns() {
     m_columns.removeAll();
     std::vector<StringBuffer> names;
-    parseFields(m_header.view(), m_delimiter, scan(), names);
+    parseFields(m_header.view(), names);
     for (size_t i = 0; i < names.size(); ++i) {
         names[i].trim();
         m_columns.insert(names[i], std::make_unique<Column>(Column{int(i)}));
@@ -192,7 +160,7 @@ void _qvGrid::mapColumns() {
 
 const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
     if (m_parsedRow != row) {
-        parseFields(m_rows.sbAt(row)->view(), m_delimiter, scan(), m_cells);
+        parseFields(m_rows.sbAt(row)->view(), m_cells);
         m_parsedRow = row;
     }
     return m_cells;
@@ -201,7 +169,7 @@ const std::vector<StringBuffer>& _qvGrid::cellsOf(int row) {
 int _qvGrid::getNumColumns(int row) { return m_rows.sbAt(row) ? int(cellsOf(row).size()) : 0; }
 
 const std::vector<StringBuffer>& _qvGrid::names() {
-    if (!m_names) parseFields(m_header.view(), m_delimiter, scan(), m_names.emplace());
+    if (!m_names) parseFields(m_header.view(), m_names.emplace());
     return *m_names;
 }
 
@@ -237,10 +205,11 @@ bool _qvGrid::writeValue(TextView value, StringBuffer& out) const {
 
 // A line that ends inside quotes, or with a lone backslash, would swallow what comes next.
 bool _qvGrid::isOpen(TextView line, bool& quoted, bool& escaped) const {
-    CsvScan cells = scan();
-    for (char c : line) cells.next(c);
-    quoted = cells.isQuoted();
-    escaped = cells.isEscaped();
+    CellEnd last{};
+    for (size_t at = 0; at <= line.size(); at = last.at + 1)
+        last = readCell(line, at, char(m_delimiter), false, ignore);
+    quoted = last.isQuoted;
+    escaped = last.isEscaped;
     return quoted || escaped;
 }
 
@@ -256,8 +225,14 @@ bool _qvGrid::writeField(StringBuffer& line, int column, const StringBuffer& wri
     isOpen(line, quoted, escaped);
     if (escaped) line.shorten(1);
     if (quoted) line.appendChar('"');
-    setField(line, size_t(column), m_delimiter, scan(), written);
-    return true;
+    size_t index = size_t(column), from, end;
+    if (findField(line.view(), index, from, end)) {
+        line.removeChunk(from, end - from);
+        return line.insertSbAt(written, from);
+    }
+    line.appendCharN(m_delimiter, index);
+    line.append(written);
+    return !line.isEmpty() || line.appendChar(m_delimiter);
 }
 
 bool _qvGrid::setCell(int row, int column, TextView value) {
@@ -294,7 +269,15 @@ int _qvGrid::getColumnIndex(TextView name) const {
 
 bool _qvGrid::deleteColumn(int column) {
     if (column < 0) return false;
-    auto remove = [&](StringBuffer& line) { removeField(line, size_t(column), m_delimiter, scan()); };
+    auto remove = [&](StringBuffer& line) {
+        size_t index = size_t(column), from, end;
+        if (!findField(line.view(), index, from, end)) return;
+        if (column > 0)
+            --from;
+        else if (end < line.getSize())
+            ++end;
+        line.removeChunk(from, end - from);
+    };
     if (hasColumnNames) {
         remove(m_header);
         mapColumns();

@@ -9,7 +9,6 @@
 
 namespace quarvel {
 
-class CsvScan;
 class LogBase;
 
 // A table of comma-separated values: a line of column names and rows of text, parsed when a cell is asked for.
@@ -55,7 +54,16 @@ private:
     struct Column {
         int index;
     };
-    CsvScan scan() const;
+    struct CellEnd {
+        size_t at;
+        bool isQuoted, isEscaped;  // still, where the text ends too early
+    };
+    template <class Take>
+    CellEnd readCell(std::string_view text, size_t at, char delimiter, bool hasLines, Take take) const;
+    size_t countFields(std::string_view line, char delimiter) const;
+    void parseFields(std::string_view line, std::vector<StringBuffer>& out) const;
+    void splitRows(std::string_view text);
+    bool findField(std::string_view line, size_t& index, size_t& from, size_t& end) const;
     bool writeValue(TextView value, StringBuffer& out) const;
     bool isOpen(TextView line, bool& quoted, bool& escaped) const;
     bool writeField(StringBuffer& line, int column, const StringBuffer& written) const;

@@ -204,9 +204,9 @@ test('Csv writes what reads back equal', () => {
   listAgain.LoadFromString(list.SaveToString());
   assert.deepEqual(column.map((_, row) => listAgain.GetCell(row, 0)), column);
 
-  // In the middle of a cell, a quote is text.
-  list.LoadFromString('pipe,12" wide,5\nTV,"55"" flat, new",499');
-  assert.deepEqual([0, 1].map((row) => [1, 2].map((i) => list.GetCell(row, i))), [['12" wide', '5'], ['55" flat, new', '499']]);
+  // In the middle of a cell, a quote is text, but for that of ="0123", which keeps spreadsheets from counting.
+  list.LoadFromString('pipe,12" wide,="05"\nTV,"55"" flat, new",499');
+  assert.deepEqual([0, 1].map((row) => [1, 2].map((i) => list.GetCell(row, i))), [['12" wide', '=05'], ['55" flat, new', '499']]);
 
   const named = new Csv();
   named.LoadFromString('id,"name; title; town"\n1,x');
