@@ -53,7 +53,8 @@ static constexpr Member members[] = {
     // As Encode, with the text left as it is.
     method<&ClsStringBuilder::GetEncoded>("GetEncoded"),
     // One of the fields that a character parts; the first is 0. Null behind the last one. exceptDoubleQuoted leaves
-    // fields in quotes whole and takes the quotes off; exceptEscaped does so for characters behind a backslash.
+    // fields in quotes whole and takes the quotes off; exceptEscaped does so for characters behind a backslash. For
+    // tables take Csv: the inch of a 12" pipe opens quotes here.
     method<&ClsStringBuilder::GetNth>("GetNth"),
     // Less when the text ends before, and empty beyond its end. remove takes it away.
     method<&ClsStringBuilder::GetRange>("GetRange"),
