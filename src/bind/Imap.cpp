@@ -92,7 +92,7 @@ static constexpr Member own[] = {
     // Begins TLS after the greeting, as at port 143. Without it the password goes out in the clear there. Set it before
     // Connect.
     property<&ClsImap::get_StartTls, &ClsImap::put_StartTls>("StartTls"),
-    // The UID that the next mail would get, as of when the mailbox was selected.
+    // The UID that the next mail would get, as of when the mailbox was selected. 0 where the server tells none.
     property<&ClsImap::get_UidNext>("UidNext"),
     // When it is another one than before, a mailbox of this name was made anew, and UIDs that you have kept are
     // worthless. After a mail was stored: that of the mailbox where it went.

@@ -171,14 +171,13 @@ TEST_F(ImapSessionTest, TellsNewsWithoutLosingLines) {
     EXPECT_TRUE(session.isConnected());
 }
 
-TEST_F(ImapSessionTest, FindsTheNextUidWhereNoneIsTold) {
-    ASSERT_TRUE(begin(
-        {{"SELECT \"a", "* 2 EXISTS\r\n$ OK [READ-WRITE] it is\r\n"}, {"UID SEARCH 2", "* SEARCH 7\r\n$ OK\r\n"}}));
-    for (auto [mailbox, next] : {std::pair("a", 8u), {"empty", 1u}}) {
-        ASSERT_TRUE(session.selectMailbox(mailbox, false, io, log));
-        EXPECT_EQ(session.state.snapshot().uidNext, next);
-        EXPECT_TRUE(session.state.snapshot().lastCommand.contains("SELECT"));
-    }
+TEST_F(ImapSessionTest, FindsNewsWhereNoNextUidIsTold) {
+    ASSERT_TRUE(begin({{"SELECT", "* 3 EXISTS\r\n$ OK [READ-WRITE] it is\r\n"},
+                       {"NOOP", "* 1 EXPUNGE\r\n* 3 EXISTS\r\n$ OK\r\n"},
+                       {"UID SEARCH OR RECENT 3:*", "* SEARCH 9\r\n$ OK\r\n"}}));
+    MessageNumbers found;
+    EXPECT_TRUE(session.selectMailbox("a", false, io, log) && session.checkForNewEmail(found, io, log));
+    EXPECT_EQ(found, MessageNumbers{9});
 }
 
 TEST_F(ImapSessionTest, MakesJsonOfQuotasAndThreads) {

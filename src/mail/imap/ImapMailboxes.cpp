@@ -60,6 +60,7 @@ bool _qvImap::selectMailbox(TextView name, bool readOnly, const SocketParams& io
     const bool success = result == Attempt::done;
     forgetMailbox();  // also one that was selected before
     if (success) {
+        m_oldCount = m_messageCount;
         state.change([&](ImapState& all) {
             all.isSelected = true;
             all.isReadOnly = readOnly;
@@ -77,29 +78,8 @@ bool _qvImap::selectMailbox(TextView name, bool readOnly, const SocketParams& io
         quarvel::encodeMailboxName(path, settings.read([](auto& all) { return all.separator; }), encoded);
         encoded.removeBackslashEscapes();
         rememberPlace(encoded);
-        if (state.read([](auto& all) { return all.uidNext == 0; })) findUidNext(io, log);
     }
     return success;
-}
-
-// What is told of the last command stays.
-static bool askBeside(auto& state, auto ask) {
-    auto told =
-        state.read([](auto& all) { return std::tuple(all.lastResponse, all.lastResponseCode, all.lastCommand); });
-    const bool success = ask();
-    state.change(
-        [&](auto& all) { std::tie(all.lastResponse, all.lastResponseCode, all.lastCommand) = std::move(told); });
-    return success;
-}
-
-// For servers that don't tell it: what comes stands behind the last message.
-void _qvImap::findUidNext(const SocketParams& io, LogBase& log) {
-    const uint32_t count = m_messageCount;
-    StringBuffer place;
-    place.appendUInt32(count);
-    MessageNumbers last;
-    if (count != 0 && (!askBeside(state, [&] { return search(place, true, last, io, log); }) || last.empty())) return;
-    state.change([&](auto& all) { all.uidNext = count == 0 ? 1 : last.back() + 1; });
 }
 
 static std::string_view valueBehind(std::string_view marker, const StringBuffer& response) {
@@ -181,9 +161,14 @@ bool _qvImap::subscribe(TextView name, bool subscribed, const SocketParams& io, 
 // Whether this is what the server itself has between names, after it has refused one. What is told of that refusal
 // stays.
 bool _qvImap::serverSeparates(const char* separator, const SocketParams& io, LogBase& log) {
+    if (!isConnected()) return false;
+    auto refused =
+        state.read([](auto& all) { return std::tuple(all.lastResponse, all.lastResponseCode, all.lastCommand); });
     std::vector<ImapMailbox> root;
-    return isConnected() && askBeside(state, [&] { return listMailboxes("", "", false, root, io, log); }) &&
-           settings.read([&](auto& all) { return all.separator.equals(separator); });
+    const bool isTold = listMailboxes("", "", false, root, io, log);
+    state.change(
+        [&](auto& all) { std::tie(all.lastResponse, all.lastResponseCode, all.lastCommand) = std::move(refused); });
+    return isTold && settings.read([&](auto& all) { return all.separator.equals(separator); });
 }
 
 // Whether a refused path with "/" is to be tried with dots: only where the server itself uses them. Another mailbox

@@ -249,17 +249,29 @@ bool _qvImap::getAllUids(MessageNumbers& found, const SocketParams& io, LogBase&
     return false;
 }
 
+// Where no next UID is told. RECENT alone is what no other command and no other client has heard of.
+static StringBuffer newsBehind(uint32_t oldCount, uint32_t count) {
+    StringBuffer criteria("RECENT");
+    if (count <= oldCount) return criteria;
+    criteria.setString("OR RECENT ");
+    criteria.appendUInt32(oldCount + 1);
+    criteria.append(":*");
+    return criteria;
+}
+
 // Selects anew, since that tells the next UID: CLOSE would delete for good what is marked as deleted.
 bool _qvImap::checkForNewEmail(MessageNumbers& found, const SocketParams& io, LogBase& log) {
     if (!checkSelected(log)) return false;
     const auto [mailbox, isReadOnly, oldNext] =
         state.read([](auto& all) { return std::tuple(all.selectedMailbox, all.isReadOnly, all.uidNext); });
     log.LogDataUint32("currentUidNext", oldNext);
+    if (!oldNext && !noop(io, log)) return false;  // which tells what is gone
+    const uint32_t oldCount = m_oldCount;
     log.LogInfo("Re-selecting the mailbox to get an updated UIDNEXT...");
     if (!selectMailbox(mailbox, isReadOnly, io, log)) return false;
     const uint32_t next = state.read([](auto& all) { return all.uidNext; });
     log.LogDataUint32("newUidNext", next);
-    if (!oldNext) return search("RECENT", true, found, io, log);
+    if (!oldNext) return search(newsBehind(oldCount, m_messageCount), true, found, io, log);
     if (next == oldNext) {
         log.LogInfo("No new messages.");
         return true;

@@ -226,6 +226,7 @@ bool _qvImap::receiveLine(ImapLine& line, const ImapResultSet& answer, const Soc
         const StringBuffer word(rest);
         if (word.equalsNoCase("EXISTS")) m_messageCount = number;
         if (word.equalsNoCase("EXPUNGE") && m_messageCount) --m_messageCount;
+        if (word.equalsNoCase("EXPUNGE") && number && number <= m_oldCount) --m_oldCount;
     }
     return true;
 }

@@ -220,7 +220,6 @@ private:
     enum class Attempt { done, refused, unanswered };
     Attempt trySelect(TextView name, bool readOnly, const SocketParams& io, LogBase& log);
     void readSelectResponse(LogBase& log);
-    void findUidNext(const SocketParams& io, LogBase& log);
     void rememberPlace(TextView encodedName);
     bool serverSeparates(const char* separator, const SocketParams& io, LogBase& log);
     bool retriesWithDots(std::span<const TextView> names, const SocketParams& io, LogBase& log);
@@ -238,6 +237,7 @@ private:
     char m_tag[5] = "aaaa";
     StringBuffer m_idleTag;  // empty while no IDLE is open
     std::atomic<uint32_t> m_messageCount{0};
+    uint32_t m_oldCount = 0;              // of them, those that were there when the mailbox was selected
     bool m_continuesRequest = false;      // what is said next belongs to the same command
     bool m_hidesAnswer = false;           // what is heard next is a secret
     std::vector<StringBuffer> m_secrets;  // which were sent, and which the server may repeat
