@@ -207,6 +207,12 @@ test('streams are compressed from any source to any sink', async (t) => {
     assert.match(compression.LastErrorText, message);
     assert.equal(failing.ReadBytes().length, 0);
   }
+  // Few bytes of bzip2 may become gigabytes: what some gave goes on before the next ones come.
+  compression.Algorithm = 'bz2';
+  const half = new Stream();
+  half.SetSourceBytes(Buffer.concat([compression.CompressBytes(bytes), compression.CompressBytes(bytes).fill(0, 50)]));
+  assert.equal(compression.DecompressStream(half), false);
+  assert.ok(half.ReadBytes().equals(bytes));
 });
 
 test('data that are cut off are refused', () => {

@@ -89,6 +89,7 @@ private:
     struct Pieces {
         Whole begin, more;
         bool (QuarvelCompress::*end)(DataBuffer&, const _qvIoParams&, LogBase&);
+        size_t bzip2AtOnce;
     };
     bool runStream(TextView method, const Pieces& work, ClsStream& stream, ProgressEvent* progress);
     bool runBinData(TextView method, Whole work, ClsBinData& data, ProgressEvent* progress);

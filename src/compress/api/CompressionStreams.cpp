@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "api/Stream.h"
 #include "compress/api/CompressionCall.h"
 
@@ -41,8 +43,20 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
         log.LogError("Source read aborted by application callback.");
         return false;
     };
-    bool done = knowsAlgorithm(log) && read() && goOn() && (m_compress.*work.begin)(in, out, io, log) && write();
-    while (done && !atEnd) done = read() && goOn() && (m_compress.*work.more)(in, out, io, log) && write();
+    // What some bytes gave goes on before the next ones come.
+    auto code = [&](Whole step) {
+        const size_t most = m_compress.algorithm == QuarvelCompress::bzip2 ? work.bzip2AtOnce : in.getSize();
+        std::span<const uint8_t> left = in.bytes();
+        for (;; step = work.more) {
+            DataBuffer slice;
+            slice.borrowData(left.first(std::min(left.size(), most)));
+            left = left.subspan(slice.getSize());
+            if (!(m_compress.*step)(slice, out, io, log) || !write()) return false;
+            if (left.empty()) return true;
+        }
+    };
+    bool done = knowsAlgorithm(log) && read() && goOn() && code(work.begin);
+    while (done && !atEnd) done = read() && goOn() && code(work.more);
     done = done && (m_compress.*work.end)(out, io, log) && write() && stream.makeSinkFile(io, log);
 
     done = stream.finishSink() && done;
@@ -51,16 +65,18 @@ bool ClsCompression::runStream(TextView method, const Pieces& work, ClsStream& s
 }
 
 bool ClsCompression::CompressStream(ClsStream& stream, ProgressEvent* progress) {
-    return runStream("CompressStream",
-                     {&QuarvelCompress::beginCompress, &QuarvelCompress::moreCompress, &QuarvelCompress::endCompress},
-                     stream, progress);
+    return runStream(
+        "CompressStream",
+        {&QuarvelCompress::beginCompress, &QuarvelCompress::moreCompress, &QuarvelCompress::endCompress, SIZE_MAX},
+        stream, progress);
 }
 
 bool ClsCompression::DecompressStream(ClsStream& stream, ProgressEvent* progress) {
-    return runStream(
-        "DecompressStream",
-        {&QuarvelCompress::beginDecompress, &QuarvelCompress::moreDecompress, &QuarvelCompress::endWholeDecompress},
-        stream, progress);
+    constexpr size_t bzip2AtOnce = 128;  // a byte may become a megabyte
+    return runStream("DecompressStream",
+                     {&QuarvelCompress::beginDecompress, &QuarvelCompress::moreDecompress,
+                      &QuarvelCompress::endWholeDecompress, bzip2AtOnce},
+                     stream, progress);
 }
 
 }  // namespace quarvel
