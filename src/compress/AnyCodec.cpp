@@ -202,8 +202,12 @@ bool QuarvelCompress::decompressPiece(bool first, const DataBuffer& in, DataBuff
             std::span<const uint8_t> bytes = in.bytes();
             return m_gunzip->decode(bytes, output, io, log);
         }
-        case bzip2:
-            return first ? m_bzip2.beginDecompressDb(in, out, io, log) : m_bzip2.moreDecompressDb(in, out, io, log);
+        case bzip2: {
+            _qvMemoryDataSource source(in.bytes());
+            OutputDataBuffer output(out, mostInMemory(in.getSize()));
+            return first ? m_bzip2.beginDecompressSource(source, output, io, log)
+                         : m_bzip2.moreDecompressSource(source, output, io, log);
+        }
         case lzw:
             return refusePieces(log);
         default:

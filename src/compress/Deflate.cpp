@@ -193,7 +193,7 @@ bool QuarvelDeflate::moreDecompress(std::span<const uint8_t> data, DataBuffer& o
                                     LogBase& log) {
     if (!m_inflater) return fail(log, "Inflator not initialized.");
     if (data.empty()) return true;
-    OutputDataBuffer output(out);
+    OutputDataBuffer output(out, mostInMemory(data.size()));
     size_t unconsumed;
     return m_inflater->inflateBlock(data, unconsumed, output, monitor, log);
 }

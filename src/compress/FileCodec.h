@@ -14,8 +14,9 @@ class _qvDataSource;
 // content, in place of the old, only then. The monitor's total becomes the input's size.
 using CodecCall = std::function<bool(_qvDataSource&, _qvOutput&)>;
 
-// What an input of this size may become in memory: a few bytes may unpack to more than the machine has.
-inline uint64_t mostInMemory(uint64_t inputSize) { return std::max<uint64_t>(0xFFFFFFFF, 2 * inputSize); }
+// What an input of this size may become in memory: a few bytes may unpack to more than the machine has. Large logs and
+// tables, which shrink to a thirtieth, still fit.
+inline uint64_t mostInMemory(uint64_t inputSize) { return std::max<uint64_t>(0xFFFFFFFF, 32 * inputSize); }
 
 bool codeFile(TextView inPath, TextView outPath, const _qvIoParams& io, LogBase& log, const CodecCall& codec);
 bool codeFile(TextView inPath, DataBuffer& out, const _qvIoParams& io, LogBase& log, const CodecCall& codec);

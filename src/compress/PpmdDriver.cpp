@@ -162,7 +162,7 @@ bool PpmdDriver::decodeMore(bool last, DataBuffer& out, const _qvIoParams& io, L
         s.decoder.start(input);
         s.decoderStarted = true;
     }
-    OutputDataBuffer output(out);
+    OutputDataBuffer output(out, mostInMemory(s.unread.size()));
     bool ended = false;
     for (size_t count = ppmdPiece; !ended && count == ppmdPiece;) {
         count = s.model.decode(s.decoder, input, last, s.decoded, ended);

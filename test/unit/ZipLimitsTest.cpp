@@ -74,6 +74,12 @@ TEST_F(ZipLimitsTest, TellsDamagedData) {
             EXPECT_EQ(unzip(), -1);
             EXPECT_FALSE(std::filesystem::exists(folder + "out/a"));
         }
+        // How much may be unpacked into memory rests on the compressed length, which can't exceed the archive's.
+        std::string boastful = archive;
+        boastful[central + 23] = 64;
+        write("b.zip", boastful);
+        ASSERT_TRUE(open("b.zip"));
+        EXPECT_EQ(find("a")->getCompressedSize(), archive.size());
     }
 }
 
