@@ -300,7 +300,8 @@ test('SFtp makes one tree follow another', async (t) => {
   // What changes there while it comes is newer.
   sftp.ProgressInfo = (name, value) => {
     if (!name.startsWith('syncDownload') || !value.endsWith('/b')) return;
-    for (const begun = Date.now(); Math.floor(begun / 1000) === Math.floor(Date.now() / 1000););
+    // Until the next second has begun for the file system, too, whose clock is some milliseconds behind.
+    for (const next = Math.ceil(Date.now() / 1000) * 1000 + 20; Date.now() < next;);
     fs.writeFileSync(`${home}/b`, 'meanwhile');
   };
   down(0);
