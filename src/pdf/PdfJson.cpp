@@ -26,8 +26,10 @@ public:
         : m_pdf(pdf), m_followsReferences(followsReferences), m_out(out), m_log(log) {}
 
     bool write(_qvPdfIndirectObj& object, TextView key, bool isInContainer, int depth) {
-        // What refers to one object again and again is short in the file, and without end here.
-        if (depth > deepestNesting || m_objectsLeft-- == 0) return logPdfParseError(m_log, 17344);
+        // What refers to one object again and again is short in the file, and without end here. So are arrays in
+        // arrays, each of which has a copy of those in it.
+        if (depth > deepestNesting || m_objectsLeft-- == 0 || !m_pdf.mayTake(object.length))
+            return logPdfParseError(m_log, 17344);
         switch (object.kind) {
             case PdfKind::array:
                 return writeArray(object, depth);
@@ -97,6 +99,7 @@ private:
         std::vector<Ref<_qvPdfIndirectObj3>> elements;
         if (!object.getArrayText(m_pdf, text, m_log) || !parseDirectArray(text.view(), elements, m_log))
             return logPdfParseError(m_log, 19400);
+        m_objectsLeft -= std::min(m_objectsLeft, elements.size());
         m_out.appendChar('[');
         for (const auto& element : elements) {
             if (element != elements[0]) m_out.appendChar(',');

@@ -269,7 +269,8 @@ Ref<_qvPdfIndirectObj3> parseNextObject3(std::string_view text, size_t& at, LogB
         if (const uint32_t code = codes[size_t(object->kind)]) logPdfParseError(log, object->isHexString ? 1753 : code);
         return nullptr;
     }
-    object->value.append(text.data() + start, at - start);
+    object->length = uint32_t(at - start);
+    object->value.append(text.data() + start, object->length);
     at = skipWsAndComments(text, at);
     return object;
 }

@@ -284,7 +284,6 @@ bool _qvPdf::cacheObjectStream(uint32_t number, Members& members, LogBase& log) 
         if (object->kind == PdfKind::reference) logPdfParseError(log, 3747);
         object->ref = {member, 0};
         object->isCompressed = true;
-        object->length = uint32_t(object->value.getSize());
         members.push_back(std::move(object));
     }
     return true;

@@ -8,6 +8,7 @@ const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
 const { deflateSync } = require('node:zlib');
 const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen, Xmp } = require('../..');
+const { makePdf, page, pages } = require('./pdfs.js');
 const { certificate } = require('./servers.js');
 
 const count = 60000, times = (work) => { for (let i = 0; i < count; i++) work(i); };
@@ -163,6 +164,12 @@ const cases = {
     pdf.SetSigningCert2(cert, key);
     assert.equal(pdf.SignPdf(new JsonObject(), '/dev/null'), false);
     assert.match(pdf.LastErrorText, /names its objects too often/);
+  },
+  'a PDF whose long arrays stand in one another': () => {
+    const file = new BinData(), pdf = new Pdf(), arrays = '['.repeat(45) + `${'/'.repeat(999e3)}]`.repeat(45);
+    file.AppendBinary(makePdf(['<</Type/Catalog/Pages 2 0 R/DSS<</VRI 4 0 R>>>>', pages, page, arrays]));
+    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
+    assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
   },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
