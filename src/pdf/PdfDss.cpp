@@ -33,8 +33,8 @@ std::vector<DataBuffer> readStreams(_qvPdf& pdf, const _qvPdfDict& dss, TextView
             logPdfParseError(log, 18334);
         else if (!stream->decodeStreamData2(pdf, PdfOtherFilters::refuse, buffer, data, log))
             logPdfParseError(log, 18335);
-        else if (pdf.mayTake(data.size() + streamOverhead))
-            all.emplace_back(data);
+        else
+            pdf.mayTake(all.emplace_back(data).getSize() + streamOverhead);
     }
     return all;
 }

@@ -85,7 +85,7 @@ bool _qvPdf::initFromMemory(DataBuffer& file, LogBase& log) {
 bool _qvPdf::load(LogBase& log) {
     if (m_file.getSize() >= tooLarge) return failAsTooLarge(log);
     m_mayScan = (1 << 20) + 2 * uint64_t(m_file.getSize());
-    m_mayUnpack = (16 << 20) + 32 * uint64_t(m_file.getSize());
+    m_mayUnpack = (64 << 20) + 32 * uint64_t(m_file.getSize());
     beginCall();
     return initialParse(log) && (initFileIds(log) || fail(log, "Failed to get file IDs")) &&
            (encryption.initEncrypt(*this, log) || fail(log, "Failed to initialize encryption params."));

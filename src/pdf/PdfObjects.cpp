@@ -44,15 +44,18 @@ Ref<_qvPdfIndirectObj> _qvPdf::fetchPdfObject(PdfRef ref, LogBase& log) {
             m_fetching.push_back(ref);
             object = findObject(ref, log);
             m_fetching.pop_back();
-            known = m_objects.emplace(key, std::move(object)).first;
+            // Another call may still read what this one no longer can.
+            if (object || mayTake(0)) known = m_objects.emplace(key, std::move(object)).first;
         }
     }
     const bool isKnown = known != m_objects.end() && known->second;
-    if (!mayTake(objectOverhead + (isKnown ? known->second->length : 0))) {
-        log.LogError("The document names its objects too often.");
+    const bool isWithin = mayTake(objectOverhead + (isKnown ? known->second->length : 0));
+    if (isWithin && isKnown) return known->second;
+    if (!isWithin || m_mayScan == 0 || m_mayUnpack == 0) {
+        m_isCut = true;
+        log.LogError("The document names its objects too often, or packs too many of them.");
         return nullptr;
     }
-    if (isKnown) return known->second;
     log.LogError("Did not find object number in cross reference subsections.");
     log.LogDataUint32("objNum", ref.number);
     log.LogDataUint32("genNum", ref.generation);
@@ -234,6 +237,7 @@ Ref<_qvPdfIndirectObj> _qvPdf::getCompressedObject(uint32_t stream, size_t index
         // What was read before a failure counts, and the stream is not read again.
         Members members;
         if (!cacheObjectStream(stream, members, log)) logPdfParseError(log, 3772);
+        if (!mayTake(0)) return nullptr;
         known = m_objectStreams.emplace(stream, std::move(members)).first;
     }
     if (index < known->second.size()) return known->second[index];

@@ -156,9 +156,10 @@ const cases = {
     put(9, '/Type/XRef/Size 10/Index[1 9]/W[1 3 1]/Root 1 0 R', Buffer.from([...places, 1, 0, start >> 8, start, 0]));
     const file = new BinData(), pdf = new Pdf(), cert = new Cert(), key = new PrivateKey();
     file.AppendBinary(Buffer.from(`${text}startxref\n${start}\n%%EOF`, 'latin1'));
-    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
-    assert.ok(pdf.NumPages > 0);
-    assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
+    // What is found until then is not all, and must not pass for it.
+    assert.equal(pdf.LoadBd(file), false);
+    assert.equal(pdf.NumPages, 0);
+    assert.equal(pdf.GetDss(new JsonObject()), false);
     cert.LoadPem(fs.readFileSync(certificate('server-ec.pem'), 'utf8'));
     key.LoadPem(fs.readFileSync(certificate('server-ec.key'), 'utf8'));
     pdf.SetSigningCert2(cert, key);
