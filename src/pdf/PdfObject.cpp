@@ -107,8 +107,10 @@ std::string_view _qvPdfObject2::rawText(const _qvPdf& pdf) const { return pdf.fi
 std::string_view _qvPdfObject2::plainText(_qvPdf& pdf, StringBuffer& buffer, LogBase& log) const {
     const std::string_view text = rawText(pdf);
     if (isTrailer || !pdf.encryption.coversStrings() || text.find_first_of("(<") == std::string_view::npos) return text;
-    pdf.encryption.decryptStrings(ref, text, buffer, log);
-    return buffer.view();
+    // An array may have a million strings, and be asked for as often.
+    StringBuffer& plain = kind == PdfKind::array ? m_plainArray : buffer;
+    if (plain.isEmpty()) pdf.encryption.decryptStrings(ref, text, plain, log);
+    return plain.view();
 }
 
 _qvPdfDict* _qvPdfObject2::loadDictionary(_qvPdf& pdf, LogBase& log) {
@@ -116,11 +118,12 @@ _qvPdfDict* _qvPdfObject2::loadDictionary(_qvPdf& pdf, LogBase& log) {
     auto dictionary = std::make_unique<_qvPdfDict>();
     StringBuffer buffer;
     size_t at = 0;
-    if (dictionary->parseDictionary(plainText(pdf, buffer, log), at, log))
+    const bool success = dictionary->parseDictionary(plainText(pdf, buffer, log), at, log);
+    pdf.mayTake(dictionary->heapSize());  // also for a broken one, which is read again each time
+    if (success)
         m_dict = std::move(dictionary);
     else
         logPdfParseError(log, 11008);
-    if (m_dict) pdf.mayTake(m_dict->heapSize());
     return m_dict.get();
 }
 
@@ -166,10 +169,11 @@ _qvPdfDict* _qvPdfIndirectObj3::loadDictionary(_qvPdf& pdf, LogBase& log) {
     }
     auto dictionary = std::make_unique<_qvPdfDict>();
     size_t at = 0;
-    if (dictionary->parseDictionary(value.text(), at, log)) {
+    const bool success = dictionary->parseDictionary(value.text(), at, log);
+    pdf.mayTake(dictionary->heapSize());
+    if (success) {
         m_dict = std::move(dictionary);
         value.clearWithDeallocate();
-        pdf.mayTake(m_dict->heapSize());
     } else {
         logPdfParseError(log, 11006);
     }

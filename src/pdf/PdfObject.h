@@ -92,6 +92,9 @@ public:
 protected:
     std::string_view rawText(const _qvPdf& pdf) const override;
     std::string_view plainText(_qvPdf& pdf, StringBuffer& buffer, LogBase& log) const override;
+
+private:
+    mutable StringBuffer m_plainArray;  // of an encrypted document
 };
 
 // An object with a value of its own: new, a copy, a part of an array, or out of an object stream. Only these are

@@ -4,8 +4,11 @@
 
 const { test } = require('node:test');
 const assert = require('node:assert');
+const { execFileSync } = require('node:child_process');
 const { createPublicKey } = require('node:crypto');
 const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 const { deflateSync } = require('node:zlib');
 const { BinData, Cert, Compression, Csv, Dkim, Email, JsonArray, JsonObject, MessageSet, Mime, Pdf, PrivateKey, PublicKey, StringArray, StringBuilder, Vedor2, Xml, XmlDSig, XmlDSigGen, Xmp } = require('../..');
 const { makePdf, page, pages } = require('./pdfs.js');
@@ -171,6 +174,17 @@ const cases = {
     file.AppendBinary(makePdf(['<</Type/Catalog/Pages 2 0 R/DSS<</VRI 4 0 R>>>>', pages, page, arrays]));
     assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
     assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
+  },
+  'a PDF form that names a broken dictionary or an encrypted array again and again': () => {
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'scale-')), plain = path.join(folder, 'plain.pdf'), locked = path.join(folder, 'locked.pdf');
+    const form = `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[${Array.from({ length: 400 }, (_, i) => `${i + 5} 0 R`).join(' ')}]>>>>`;
+    const write = (object, kids) => fs.writeFileSync(plain, makePdf([form, pages, page, object, ...Array(400).fill(`<</T(a)/Kids ${kids}>>`)]));
+    write(`<<${'//'.repeat(3e5)}/a>>`, `[${'4 0 R '.repeat(1000)}]`);
+    assert.equal(new Pdf().LoadFile(plain), false);
+    write(`[${'(a)'.repeat(5e5)}]`, '4 0 R');
+    execFileSync('qpdf', ['--allow-weak-crypto', '--object-streams=disable', '--encrypt', '', 'owner', '128', '--use-aes=n', '--', plain, locked]);
+    assert.equal(new Pdf().LoadFile(locked), false);
+    fs.rmSync(folder, { recursive: true });
   },
   'a mail of many text files': () => {
     const file = '--x\r\nContent-Type: text/csv\r\nContent-Disposition: inline; filename=a\r\n\r\n1\r\n';
