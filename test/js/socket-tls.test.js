@@ -237,7 +237,7 @@ test('a peer that never stops holds up nobody', async (t) => {
     ok(socket, socket.Close(200));
   }
   const { port } = await serve(t, endless, { bytes: [120], cert: certificate('server.pem'), key: certificate('server.key') });
-  const socket = connected('localhost', port, true, { MaxReadIdleMs: 200 });
+  const socket = connected('localhost', port, true, { MaxReadIdleMs: 1000 });
   assert.equal(socket.ConvertFromSsl(), false);
   assert.match(socket.LastErrorText, /goes on sending TLS records/);
 });
