@@ -18,6 +18,7 @@ public:
 
     int64_t unixSeconds = 0;
     bool m_fromUnknownTimezone = false;
+    bool m_isDayOnly = false;  // a listing told no time of day
 
     void setFromCurrentTime();
     void setFromUnixTimeNs(int64_t seconds, int64_t /*nanoseconds*/) { *this = FileTime64(seconds); }

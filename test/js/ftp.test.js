@@ -209,7 +209,7 @@ test('trees follow each other', async (t) => {
   assert.strictEqual(ftp.SyncRemoteTree(source, 0), false);
   assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 9);
   ftp.ProgressInfo = null;
-  // Where a listing ends at the minute, the seconds tell what has changed since. Midnight may be no time of day.
+  // Where a listing ends at the minute, the seconds tell what has changed since. Of old files it tells the day alone.
   const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });
   const hourAgo = Math.floor(Date.now() / 60000 - 60) * 60, midnight = (daysAgo) => new Date().setHours(-24 * daysAgo, 0, 0, 0) / 1000;
   const one = makeTree(`${folder}/one`, { a: 'new' });

@@ -195,8 +195,8 @@ void populateFromType1(const ListingReader& in) {
         skip(rest, blanks);
         StringBuffer clock(takeUntil(rest, blanks));
         const bool isMorning = clock.endsWithNoCase("AM"), isAfternoon = clock.endsWithNoCase("PM");
-        if (!scan(clock.view(), "%d:%d", time.hour, time.minute)) time.setTimeOfDay();
-        if (isAfternoon && time.hour < 12) time.hour += 12;
+        if (!scan(clock.view(), "%d:%d", time.hour, time.minute)) time.forgetTimeOfDay();
+        if (isAfternoon && time.hour >= 0 && time.hour < 12) time.hour += 12;
         if (isMorning && time.hour == 12) time.hour = 0;
         skip(rest, blanks);
         const std::string_view size = takeUntil(rest, blanks), name = trimmed(rest);

@@ -47,7 +47,7 @@ void readHostDate(std::string_view date, ListingTime& time) {
 }
 
 void readTimeOfDay(std::string_view text, ListingTime& time) {
-    if (!scan(text, "%d:%d:%d", time.hour, time.minute, time.second)) time.setTimeOfDay();
+    if (!scan(text, "%d:%d:%d", time.hour, time.minute, time.second)) time.forgetTimeOfDay();
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ FileTime64 ListingTime::toFileTime(bool unknownZone) const {
     time.m_fromUnknownTimezone = unknownZone;
     FileTime64 instant;
     time.toFileTime64(instant);
+    instant.m_isDayOnly = hour < 0;
     return instant;
 }
 
@@ -48,7 +49,7 @@ ListingTime ListingReader::recentTime(std::string_view month, std::string_view d
     last.addDays(1);
     const bool isToCome = time.month > last.month || (time.month == last.month && time.day > last.day);
     time.year = last.year - isToCome;
-    if (!scan(yearOrTime, "%d:%d", time.hour, time.minute)) time.setTimeOfDay();
+    if (!scan(yearOrTime, "%d:%d", time.hour, time.minute)) time.forgetTimeOfDay();
     return time;
 }
 

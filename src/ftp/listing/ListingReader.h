@@ -12,7 +12,7 @@ namespace quarvel {
 
 // A date as a listing shows it: in the server's local time, which nobody knows, so ours is taken.
 struct ListingTime {
-    int year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0;
+    int year = 0, month = 1, day = 1, hour = -1, minute = 0, second = 0;  // hour -1: no time of day is told
 
     ListingTime() = default;
     explicit ListingTime(const QuarvelSysTime& time)
@@ -23,7 +23,7 @@ struct ListingTime {
           minute(time.minute),
           second(time.second) {}
     FileTime64 toFileTime(bool unknownZone = true) const;
-    void setTimeOfDay(int h = 0, int m = 0, int s = 0) { hour = h, minute = m, second = s; }
+    void forgetTimeOfDay() { hour = -1, minute = second = 0; }
 };
 
 // What a parser is given, and where its entries go.

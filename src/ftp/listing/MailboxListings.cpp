@@ -59,7 +59,7 @@ void populateFromGxs(const ListingReader& in) {
             read.year = century(read.year, 50);
             time = read;
         }
-        if (!scan(fields[6], "%2d%2d%2d", time.hour, time.minute, time.second)) time.setTimeOfDay();
+        if (!scan(fields[6], "%2d%2d%2d", time.hour, time.minute, time.second)) time.forgetTimeOfDay();
         qvFileInfo& entry = in.addFile(fields[0], numberOf(fields[4]), time.toFileTime());
         entry.owner.setString(fields[1]);
         entry.group.setString(fields[2]);
@@ -85,7 +85,7 @@ void populateFromGlobalExchangeSvcs(const ListingReader& in) {
             time.month = monthFromName(date.substr(2, 3));
             time.year = century(int(numberOf(date.substr(5, 2))), 50);
             time.second = 0;
-            if (!scan(date.substr(8), "%2d:%2d", time.hour, time.minute)) time.setTimeOfDay();
+            if (!scan(date.substr(8), "%2d:%2d", time.hour, time.minute)) time.forgetTimeOfDay();
         }
         in.addFile(fields[3], 0, time.toFileTime()).owner.setString(trimmed(line.substr(0, column - 1)));
     }
@@ -100,7 +100,7 @@ void populateFromEnterpriseGateway(const ListingReader& in) {
         time.month = monthFromName(fields[5]);
         time.day = int(numberOf(fields[6]));
         time.second = 0;
-        if (!scan(fields[7], "%2d:%2d", time.hour, time.minute)) time.setTimeOfDay();
+        if (!scan(fields[7], "%2d:%2d", time.hour, time.minute)) time.forgetTimeOfDay();
         qvFileInfo& entry = in.addFile(fields[8], numberOf(fields[3]), time.toFileTime());
         entry.owner.setString(fields[2]);
         setStatusFlags(entry, fields[0]);
@@ -117,7 +117,7 @@ void populateFromCway(const ListingReader& in) {
             read.year = int(numberOf(fields[4]));
             time = read;
         }
-        if (!scan(fields[5], "%d.%d.%d", time.hour, time.minute, time.second)) time.setTimeOfDay();
+        if (!scan(fields[5], "%d.%d.%d", time.hour, time.minute, time.second)) time.forgetTimeOfDay();
         in.addFile(fields[6], numberOf(fields[2]), time.toFileTime()).owner.setString(fields[0]);
     }
 }

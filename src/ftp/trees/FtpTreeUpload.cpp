@@ -20,7 +20,7 @@ int64_t cutToPrecision(int64_t ours, const FileTime64& listed) {
     FileTime64(ours).toSystemTime(local);
     local.toLocalTime();
     local.second = 0;
-    if (!theirs.hour && !theirs.minute) local.hour = local.minute = 0;
+    if (listed.m_isDayOnly) local.hour = local.minute = 0;
     return local.getUnixTime64();
 }
 
@@ -214,27 +214,25 @@ private:
         if (!isDated || source.lastModified < m_walk.oldest) rule.newer = false;
         if (rule.takes(source, &target)) return true;
         if (rule.newer && source.lastModified == target.lastModified &&
-            isOlderByMdtm(name, target, exactly, source.size == target.size))
+            isOlderBySeconds(name, remote->lastModified, exactly, source.size == target.size))
             return true;
         // By a clock that is behind ours, what has just broken off looks older than its source.
         if (remote->lastModified.m_fromUnknownTimezone) target.lastModified += 24 * 60 * 60;
         return isDated && isCut(name, target, local, source);
     }
-    // A listing that ends at the minute hides what has changed here since the last upload, within the same one. Where
-    // it says midnight, it hides the whole day: that of an old file means no time at all.
-    bool isOlderByMdtm(const std::string& name, const SyncRule::File& listed, int64_t ours, bool isSameSize) {
-        const int64_t hidden = ours - listed.lastModified, age = platform::unixTimeMs() / 1000 - listed.lastModified;
+    // A listing that ends at the minute hides what has changed here since the last upload, within the same one.
+    bool isOlderBySeconds(const std::string& name, const FileTime64& listed, int64_t ours, bool isSameSize) {
+        const int64_t hidden = ours - listed.unixSeconds, age = platform::unixTimeMs() / 1000 - listed.unixSeconds;
+        if (hidden == 0 || listed.m_isDayOnly || !m_walk.engine.server().mdtm) return false;
         // Mostly, the same size means the same file. Whoever sends thousands as soon as they are written must not wait
         // for an answer about each, day after day.
-        const int hours = isSameSize && hidden < 60 ? 2 : 150 * 24;
-        if (hidden == 0 || age > hours * 3600) return false;
+        if (isSameSize && age > 2 * 60 * 60) return false;
         TentativeLog log(m_walk.log);
         QuarvelSysTime theirs;
-        if (!m_walk.engine.server().mdtm) return false;
         m_walk.io.initFlags();
         if (!m_walk.engine.getMdtm(name, theirs, m_walk.io, log)) return (m_isStopped = mustStop()) && log.failed();
         // Some answer in their local time, which is half an hour off in India.
-        return theirs.minute % 30 == listed.lastModified / 60 % 30 && theirs.second < hidden;
+        return theirs.minute % 30 == listed.unixSeconds / 60 % 30 && theirs.second < hidden;
     }
     bool mustStop() const { return !m_walk.engine.isConnected() || m_walk.isAborted() || m_walk.io.hasAnyError(); }
     bool isCut(const std::string& name, const SyncRule::File& there, const std::string& local,
