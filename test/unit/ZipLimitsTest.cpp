@@ -79,7 +79,7 @@ TEST_F(ZipLimitsTest, TellsDamagedData) {
         boastful[central + 23] = 64;
         write("b.zip", boastful);
         ASSERT_TRUE(open("b.zip"));
-        EXPECT_EQ(find("a")->getCompressedSize(), archive.size());
+        EXPECT_EQ(find("a")->storedSize(), archive.size());
     }
 }
 

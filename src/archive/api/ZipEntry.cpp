@@ -167,7 +167,7 @@ bool ClsZipEntry::inflateToOutput(_qvOutput& out, ProgressEvent* progress, LogBa
 
 bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "Inflate");
-    OutputDataBuffer output(out, mostInMemory(uint64_t(get_CompressedLength64())));
+    OutputDataBuffer output(out, mostInMemory(get(&ZipEntryBase::storedSize)));
     const bool ok = inflateToOutput(output, progress, frame.log());
     if (!ok) out.clear();
     return frame.finish(ok);
@@ -176,7 +176,7 @@ bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* progress) {
 bool ClsZipEntry::UnzipToBd(ClsBinData& out, ProgressEvent* progress) {
     MethodFrame frame(*this, "UnzipToBd");
     DataBuffer content;
-    OutputDataBuffer output(content, mostInMemory(uint64_t(get_CompressedLength64())));
+    OutputDataBuffer output(content, mostInMemory(get(&ZipEntryBase::storedSize)));
     const bool ok = inflateToOutput(output, progress, frame.log());
     if (ok) out.appendAndEmpty(content);
     return frame.finish(ok);
@@ -195,7 +195,7 @@ bool ClsZipEntry::UnzipToStream(ClsStream& out, ProgressEvent* progress) {
 bool ClsZipEntry::inflateToText(int lineEnds, const XString& charset, XString& out, ProgressEvent* progress,
                                 LogBase& log) {
     DataBuffer bytes;
-    OutputDataBuffer output(bytes, mostInMemory(uint64_t(get_CompressedLength64())));
+    OutputDataBuffer output(bytes, mostInMemory(get(&ZipEntryBase::storedSize)));
     if (!inflateToOutput(output, progress, log)) return false;
     if (log.isVerbose()) log.LogDataInt64("numBytesUnzipped", int64_t(bytes.getSize()));
     bytesToTextByCharsetName(charset, bytes, out, log);

@@ -90,7 +90,6 @@ bool ZipDirectory::readEntries(MemoryData& archive, const _qvIoParams& io, LogBa
     // A file is read in large pieces. The header at the end of one begins the next.
     constexpr size_t pieceSize = 1 << 20;
     static_assert(pieceSize > centralSize + 3 * 65535);
-    const uint64_t archiveSize = archive.getSize64();
     uint64_t at = position;
     ByteReader piece;
     bool isFresh = false;
@@ -105,7 +104,6 @@ bool ZipDirectory::readEntries(MemoryData& archive, const _qvIoParams& io, LogBa
                 if (id == zip64Field) header.readZip64(field);
             });
             header.localOffset += shift;
-            header.compressedSize = std::min(header.compressedSize, archiveSize);  // whatever a stranger claims
             visit(header, texts);
             at += piece.left() - next.left();
             piece = next;

@@ -49,6 +49,8 @@ public:
 
     virtual uint32_t getCrc32() const { return 0; }
     virtual uint64_t getCompressedSize() const { return getUncompressedSize(); }
+    // The same, but never more than the archive has, whatever a stranger claims
+    virtual uint64_t storedSize() const { return getCompressedSize(); }
     virtual uint64_t getUncompressedSize() const = 0;
     virtual int getCompressionLevel() const { return m_compressionLevel; }
     virtual void setCompressionLevel(int level) { m_compressionLevel = level; }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "archive/zip/ZipEntryBase.h"
 #include "archive/zip/ZipFormat.h"
 #include "io/MemoryData.h"
@@ -24,6 +26,7 @@ public:
     StringBuffer getComment() const override;
     uint32_t getCrc32() const override { return m_header.crc; }
     uint64_t getCompressedSize() const override { return m_header.compressedSize; }
+    uint64_t storedSize() const override { return std::min(m_header.compressedSize, m_source->getSize64()); }
     uint64_t getUncompressedSize() const override { return m_header.uncompressedSize; }
     int getCompressionLevel() const override { return m_compressionMethod == zip::stored ? 0 : 6; }
     void setCompressionLevel(int) override {}
@@ -47,7 +50,7 @@ public:
     [[nodiscard]] bool copyEntryData(SimpleArchive& archive, const _qvIoParams& io, LogBase& log) override;
 
     size_t getHeapSize() const override {
-        return sizeof *this + m_texts.size() + (m_source->isInMemory() ? size_t(m_header.compressedSize) : 0);
+        return sizeof *this + m_texts.size() + (m_source->isInMemory() ? size_t(storedSize()) : 0);
     }
 
 private:
