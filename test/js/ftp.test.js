@@ -199,9 +199,10 @@ test('trees follow each other', async (t) => {
   // What changes here while it is sent goes again.
   fs.utimesSync(`${source}/a b.txt`, 1e9, 1e9);
   ftp.ProgressInfo = (name, value) => value.startsWith('STOR a b') && fs.utimesSync(`${source}/a b.txt`, 1e9, 1.1e9);
-  for (const [mode, synced] of [[0, 10], [5, 1], [5, 0]]) {
+  for (const [mode, synced, isOlder] of [[0, 10, true], [5, 1, false], [5, 0, false]]) {
     ok(ftp, ftp.SyncRemoteTree(source, mode));
     assert.strictEqual(ftp.SyncedFiles.split('\r\n').filter(Boolean).length, synced);
+    assert.strictEqual(Math.abs(fs.statSync(`${server.home}/a b.txt`).mtimeMs / 1000 - 1.1e9) < 100, isOlder);
   }
   // One that is cut each time ends no walk.
   const cut = `${source}/a b.txt`;
@@ -209,6 +210,8 @@ test('trees follow each other', async (t) => {
   assert.strictEqual(ftp.SyncRemoteTree(source, 0), false);
   assert.strictEqual(ftp.SyncedFiles.split('\r\n').length, 9);
   ftp.ProgressInfo = null;
+  ok(ftp, ftp.SyncRemoteTree(source, 2));
+  assert.strictEqual(ftp.SyncedFiles, 'a b.txt');
   // Where a listing ends at the minute, the seconds tell what has changed since. Of old files it tells the day alone.
   const other = await startProftpd(t, () => ['TimesGMT off']), byList = connected(other, { AllowMlsd: false });
   const hourAgo = Math.floor(Date.now() / 60000 - 60) * 60, midnight = (daysAgo) => new Date().setHours(-24 * daysAgo, 0, 0, 0) / 1000;

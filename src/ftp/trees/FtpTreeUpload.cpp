@@ -249,16 +249,17 @@ private:
         return brokeOff(local, here, there, readEnd, log, isSmall) || (m_isStopped && log.failed());
     }
 
-    // What changed here while it was sent looks older than the file there: the next run would not send it.
+    // What changed here while it was sent looks older than the file there: the next run would not send it. So that one
+    // is dated to the minute before the change, and no further, since others may look for what is new there.
     void dateBack(const std::string& local, const std::string& name, const platform::FileStatus& before) {
         platform::FileStatus now;
         if (!platform::getStatus(platform::Path(local), now)) return;
         if (now.modified == before.modified && now.size == before.size) return;
         const FtpReplyKeeper keeper(m_walk.engine);
         LogNull quiet;
-        QuarvelSysTime time;
-        // Some servers take it for their local time, which must not make it newer again.
-        time.setFromUnixTime64(false, before.modified - 24 * 60 * 60);
+        QuarvelSysTime time;  // of the upload, in the zone in which the server also takes dates
+        if (!m_walk.engine.getMdtm(name, time, m_walk.io, quiet)) return;
+        time.addSeconds(now.modified - platform::unixTimeMs() / 1000 - 60);
         std::ignore = m_walk.engine.setRemoteFileDateTime(time, name, m_walk.io, quiet);
     }
 
@@ -286,13 +287,13 @@ private:
         }
         const uint64_t before = m_walk.engine.bytesSent;
         _qvFtp2::Upload upload;
-        if (m_walk.uploadFile(name, local, upload)) {
-            dateBack(local, name, status);
+        const bool success = m_walk.uploadFile(name, local, upload), isTaken = upload.finalStatus / 100 == 2;
+        if (isTaken) dateBack(local, name, status);
+        if (success) {
             m_walk.done(local.substr(m_how.localRoot.getSizeUtf8()));
             m_walk.listener.UploadFileEnd(local.c_str(), m_walk.engine.bytesSent - before);
             return true;
         }
-        const bool isTaken = upload.finalStatus / 100 == 2;
         if (upload.skip)
             return leaveOutRefused(isTaken ? "The file was cut again." : "The server refuses the file.", local);
         m_walk.log.LogData("localFilepath", local);
