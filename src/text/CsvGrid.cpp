@@ -24,12 +24,14 @@ bool isLineEnd(char c) { return c == '\r' || c == '\n'; }
 // other programs have it: the inch of a 12" pipe opens nothing that could swallow cells and rows. Until the delimiter
 // is set, a cell may begin behind any that is usual.
 template <class Take>
-_qvGrid::CellEnd _qvGrid::readCell(std::string_view text, size_t at, char delimiter, bool hasLines, Take take) const {
+_qvGrid::CellEnd _qvGrid::readCell(std::string_view text, size_t at, char delimiter, bool wholeRow, Take take) const {
     const bool quotes = enableQuotes, backslash = escapeBackslash, anyDelimiter = !m_explicitDelimiter;
     enum { begins, quoted, free } state = begins;
     for (; at < text.size(); ++at) {
         const char c = text[at];
-        if (backslash && c == '\\') {
+        if (state != begins && isAlnum(uint8_t(c)) && c != delimiter) {  // as most are
+            take(c);
+        } else if (backslash && c == '\\') {
             if (++at == text.size()) return {at, state == quoted, true};
             take(text[at]);
             if (state == begins) state = free;
@@ -42,11 +44,11 @@ _qvGrid::CellEnd _qvGrid::readCell(std::string_view text, size_t at, char delimi
                 state = free;
         } else if (state == begins && quotes && c == '"') {
             state = quoted;
-        } else if (c == delimiter || (hasLines && isLineEnd(c))) {
+        } else if (wholeRow ? isLineEnd(c) : c == delimiter) {
             break;
         } else {
             take(c);
-            if (anyDelimiter && (c == ',' || c == ';' || c == '\t' || c == '|'))
+            if (c == delimiter || (anyDelimiter && (c == ',' || c == ';' || c == '\t' || c == '|')))
                 state = begins;
             else if (!isBlank(c) && c != '=')
                 state = free;
@@ -71,13 +73,11 @@ void _qvGrid::parseFields(std::string_view line, std::vector<StringBuffer>& out)
 }
 
 void _qvGrid::splitRows(std::string_view text) {
-    for (size_t from = 0, at = 0; !text.empty(); ++at) {
-        at = readCell(text, at, char(m_delimiter), true, ignore).at;
-        if (at < text.size() && !isLineEnd(text[at])) continue;
-        m_rows.appendString(text.substr(from, at - from));
-        if (at == text.size()) return;
-        if (text.substr(at).starts_with("\r\n")) ++at;
-        from = at + 1;
+    for (size_t from = 0, end; !text.empty(); from = end + 1) {
+        end = readCell(text, from, char(m_delimiter), true, ignore).at;
+        m_rows.appendString(text.substr(from, end - from));
+        if (end == text.size()) return;
+        if (text.substr(end).starts_with("\r\n")) ++end;
     }
 }
 

@@ -59,7 +59,7 @@ private:
         bool isQuoted, isEscaped;  // still, where the text ends too early
     };
     template <class Take>
-    CellEnd readCell(std::string_view text, size_t at, char delimiter, bool hasLines, Take take) const;
+    CellEnd readCell(std::string_view text, size_t at, char delimiter, bool wholeRow, Take take) const;
     size_t countFields(std::string_view line, char delimiter) const;
     void parseFields(std::string_view line, std::vector<StringBuffer>& out) const;
     void splitRows(std::string_view text);
