@@ -84,8 +84,10 @@ bool _qvPdfDict::dictWriteToDb(DataBuffer& out, LogBase& log) const {
 }
 
 void _qvPdfDict::logDictEntries(TextView tag, LogBase& log) const {
+    constexpr size_t longest = 2000;  // a log with more is of no use
     LogContextExitor context(log, tag);
-    for (const auto& [key, value] : m_entries) log.LogDataQpStr(key, value);
+    for (const auto& [key, value] : m_entries)
+        log.LogDataQpStr(std::string_view(key).substr(0, longest), std::string_view(value).substr(0, longest));
 }
 
 const _qvPdfDictEntry* _qvPdfDict::findEntry(TextView key) const {

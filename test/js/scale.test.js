@@ -175,7 +175,7 @@ const cases = {
     assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
     assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
   },
-  'a PDF form that names a broken dictionary or an encrypted array again and again': () => {
+  'a PDF that names a broken dictionary, an encrypted array or a long font again and again': () => {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'scale-')), plain = path.join(folder, 'plain.pdf'), locked = path.join(folder, 'locked.pdf');
     const form = `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[${Array.from({ length: 400 }, (_, i) => `${i + 5} 0 R`).join(' ')}]>>>>`;
     const write = (object, kids) => fs.writeFileSync(plain, makePdf([form, pages, page, object, ...Array(400).fill(`<</T(a)/Kids ${kids}>>`)]));
@@ -184,6 +184,10 @@ const cases = {
     write(`[${'(a)'.repeat(5e5)}]`, '4 0 R');
     execFileSync('qpdf', ['--allow-weak-crypto', '--object-streams=disable', '--encrypt', '', 'owner', '128', '--use-aes=n', '--', plain, locked]);
     assert.equal(new Pdf().LoadFile(locked), false);
+    const fonts = `<</Type/Page/Parent 2 0 R/Resources<</Font<<${'/F 4 0 R'.repeat(90)}>>>>>>`, pdf = new Pdf();
+    fs.writeFileSync(plain, makePdf(['<</Type/Catalog/Pages 2 0 R>>', pages, fonts, `<</A(${'\x01'.repeat(3e6)})>>`]));
+    assert.ok(pdf.LoadFile(plain));
+    assert.match(pdf.LastErrorText, /Success/);
     fs.rmSync(folder, { recursive: true });
   },
   'a mail of many text files': () => {
