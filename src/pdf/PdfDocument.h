@@ -46,13 +46,10 @@ public:
     // A short file can name a long object a million times, and each time somebody looks through it. So what one call of
     // the application takes of all objects has an end, in bytes. Real documents take about as many as their file has,
     // and 200,000 pages 160 MB.
-    void beginCall() {
-        m_mayTake = (256 << 20) + 32 * uint64_t(m_file.getSize());
-        m_isCut = false;
-    }
+    void beginCall() { m_mayTake = (256 << 20) + 32 * uint64_t(m_file.getSize()); }
     bool mayTake(uint64_t size);  // false when nothing is left
-    // Whether this call went without an object that would have taken too much, so that what it found may not be all.
-    bool isCut() const { return m_isCut; }
+    // Fails, and says why, when nothing is left: what this call found may not be all.
+    bool isWhole(LogBase& log) const;
 
     // Objects. Null when there is none; the log then says why.
     Ref<_qvPdfIndirectObj> fetchPdfObject(PdfRef ref, LogBase& log);
@@ -152,7 +149,6 @@ private:
     // bytes may still be read as objects, and how many may come out of cross-reference and object streams.
     uint64_t m_mayScan = 0, m_mayUnpack = 0;
     uint64_t m_mayTake = 0;  // in this call
-    bool m_isCut = false;
 
     std::vector<PdfRef> m_pages;
     bool m_allPagesWalked = false;

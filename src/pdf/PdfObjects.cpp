@@ -32,6 +32,10 @@ bool _qvPdf::mayTake(uint64_t size) {
     return m_mayTake > 0;
 }
 
+bool _qvPdf::isWhole(LogBase& log) const {
+    return m_mayTake > 0 || fail(log, "The document names its objects too often, or packs too many of them.");
+}
+
 Ref<_qvPdfIndirectObj> _qvPdf::fetchPdfObject(PdfRef ref, LogBase& log) {
     LogContextExitor context(log, "fetchPdfObject");
     const uint64_t key = uint64_t(ref.number) << 16 | ref.generation;
@@ -49,13 +53,11 @@ Ref<_qvPdfIndirectObj> _qvPdf::fetchPdfObject(PdfRef ref, LogBase& log) {
         }
     }
     const bool isKnown = known != m_objects.end() && known->second;
-    const bool isWithin = mayTake(objectOverhead + (isKnown ? known->second->length : 0));
-    if (isWithin && isKnown) return known->second;
-    if (!isWithin || m_mayScan == 0 || m_mayUnpack == 0) {
-        m_isCut = true;
-        log.LogError("The document names its objects too often, or packs too many of them.");
-        return nullptr;
-    }
+    // What is not there may only have been too much to read.
+    if (!isKnown && (m_mayScan == 0 || m_mayUnpack == 0)) m_mayTake = 0;
+    mayTake(objectOverhead + (isKnown ? known->second->length : 0));
+    if (!isWhole(log)) return nullptr;
+    if (isKnown) return known->second;
     log.LogError("Did not find object number in cross reference subsections.");
     log.LogDataUint32("objNum", ref.number);
     log.LogDataUint32("genNum", ref.generation);

@@ -49,7 +49,7 @@ bool _qvPdf::walkKids(const std::vector<PdfRef>& kids, int depth, PageWalk& walk
         if (walk.isDone()) return true;
         if (walk.kidsLeft-- == 0) return fail(log, "Too many page tree nodes.");
         const auto object = fetchPdfObject(kid, log);
-        if (!object && m_isCut) return false;
+        if (!object && !mayTake(0)) return false;
         if (!object) continue;
         const _qvPdfDict* const node = object->loadDictionary(*this, log);
         if (!node) return fail(log, "Page tree node not a dictionary.");

@@ -174,6 +174,12 @@ const cases = {
     file.AppendBinary(makePdf(['<</Type/Catalog/Pages 2 0 R/DSS<</VRI 4 0 R>>>>', pages, page, arrays]));
     assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
     assert.ok(pdf.GetDss(new JsonObject()), pdf.LastErrorText.slice(-1000));
+    // A report that ends in the middle of an object is none.
+    file.Clear();
+    file.AppendBinary(makePdf([`<</Type/Catalog/Pages 2 0 R/DSS<</VRI<</A[${'4 0 R '.repeat(200)}]>>>>>>`, pages, page, `[(${'a'.repeat(1.3e6)})]`]));
+    assert.ok(pdf.LoadBd(file), pdf.LastErrorText);
+    assert.equal(pdf.GetDss(new JsonObject()), false);
+    assert.match(pdf.LastErrorText, /names its objects too often/);
   },
   'a PDF that names a broken dictionary, an encrypted array or a long font again and again': () => {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'scale-')), plain = path.join(folder, 'plain.pdf'), locked = path.join(folder, 'locked.pdf');

@@ -21,7 +21,7 @@ bool ClsPdf::finishLoading(bool loaded, LogBase& log) {
     m_numSignatures = 0;
     if (!loaded) return false;
     m_signatures.emplace(m_pdf);
-    const bool found = m_signatures->findPdfSignatures(log) && !m_pdf.isCut();
+    const bool found = m_signatures->findPdfSignatures(log) && m_pdf.isWhole(log);
     m_numSignatures = int(m_signatures->signedFields().size());
     return found || fail(log, "findSignatures returned false.");
 }
@@ -93,7 +93,8 @@ bool ClsPdf::GetDss(ClsJsonObject& json) {
     StringBuffer report;
     json.clearJson();
     m_pdf.beginCall();
-    return frame.finish(getDssJson(m_pdf, report, frame.log()) && !m_pdf.isCut() && json.loadJson(report, frame.log()));
+    return frame.finish(getDssJson(m_pdf, report, frame.log()) && m_pdf.isWhole(frame.log()) &&
+                        json.loadJson(report, frame.log()));
 }
 
 // Signing
@@ -119,7 +120,7 @@ bool ClsPdf::sign(ClsJsonObject& options, DataBuffer& out, const _qvIoParams& io
     _qvPdfPage page;
     return (!PdfOptions(options).flag("ltvOcsp") || collectRevocations(signers, io, log)) &&
            findSigningPage(options, page, log) && signPdf(m_pdf, *m_signatures, options, page, signers, out, io, log) &&
-           !m_pdf.isCut();
+           m_pdf.isWhole(log);
 }
 
 bool ClsPdf::collectRevocations(PdfSigners& signers, const _qvIoParams& io, LogBase& log) {
