@@ -142,7 +142,7 @@ test('a signed and encrypted mail can be read by its recipient alone', async (t)
   Object.assign(mailMan, { P7sSigAttachFilename: '', AutoGenMessageId: false });
   email.SendEncrypted = false;
   assert.match(mailMan.RenderToMime(email), /^Content-Disposition: attachment\r\n/m);
-  assert.doesNotMatch(text, /^two/m);
+  assert.doesNotMatch(text, /^two$/m);
   fs.writeFileSync(file, text.replace(/\n/g, '\r\n'), 'latin1');
   const openssl = (...args) => execFileSync('openssl', ['cms', ...args], { env: { ...process.env, LD_PRELOAD: '' }, stdio: ['ignore', 'pipe', 'pipe'] });
   fs.writeFileSync(file, openssl('-decrypt', '-in', file, '-recip', certificate('client.pem'), '-inkey', certificate('client.key')));

@@ -240,9 +240,10 @@ TEST(Rsa, SignaturesInReverseOrder) {
     for (int padding : {RsaPadding::pkcs1, RsaPadding::pss}) {
         const RsaSignature settings{.padding = padding};
         LogNull log;
-        // Read as they are, some reversed signatures are larger than the modulus and some are not.
+        // Read as they are, some reversed signatures are larger than the modulus and some are not. The key is new in
+        // each run: the closer its modulus is to 2^2048, the fewer are larger.
         bool sawLarger = false, sawSmaller = false;
-        for (int i = 0; i < 200 && !(sawLarger && sawSmaller); ++i) {
+        for (int i = 0; i < 5000 && !(sawLarger && sawSmaller); ++i) {
             DataBuffer signature, nonce;
             const DataBuffer signedHash = digest(HashId::sha256, std::to_string(i));
             ASSERT_TRUE(Rsa2::padAndSignHash(signedHash.bytes(), key, RsaHalf::privateKey, signature, settings, log));
