@@ -1,17 +1,22 @@
 #pragma once
 
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <functional>
+#include <iostream>
 #include <random>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "Program.h"
@@ -20,7 +25,8 @@
 
 namespace quarvel {
 
-// A server that none of us wrote, on a free port of this machine. It ends with the object, or with the test.
+// A server that none of us wrote, on a free port of this machine. It ends with the object, or with the test. Where the
+// test has failed, what the server wrote is shown.
 class ServerProgram {
 public:
     using Command = std::function<std::vector<std::string>(int port)>;
@@ -32,12 +38,13 @@ public:
         for (std::string& word : words) arguments.push_back(word.data());
         arguments.push_back(nullptr);
         m_process = ::fork();
+        if (m_process < 0) throw std::system_error(errno, std::generic_category(), "fork");
         if (m_process == 0) {
             ::setpgid(0, 0);  // a group of its own, so that its helpers end with it
             ::prctl(PR_SET_PDEATHSIG, SIGKILL);
             ::unsetenv("LD_PRELOAD");
-            const int nowhere = ::open("/dev/null", O_RDWR);
-            for (int standard : {0, 1, 2}) ::dup2(nowhere, standard);
+            ::dup2(::open("/dev/null", O_RDONLY), 0);
+            for (int standard : {1, 2}) ::dup2(m_output, standard);
             ::execvp(arguments[0], arguments.data());
             ::_exit(127);
         }
@@ -45,14 +52,28 @@ public:
         while (connects && isRunning() && !answers()) platform::sleepMs(20);
     }
     ~ServerProgram() {
+        const bool wasRunning = isRunning();
         ::kill(-m_process, SIGKILL);
-        ::waitpid(m_process, nullptr, 0);
+        int status = 0;
+        ::waitpid(m_process, &status, 0);
+        if (testing::Test::HasFailure()) {
+            std::string said(4000, '\0');
+            said.resize(size_t(std::max<ssize_t>(::pread(m_output, said.data(), said.size(), 0), 0)));
+            std::cout << "The server at port " << port
+                      << (wasRunning ? " was still running" : " had ended with status " + std::to_string(status))
+                      << ". It wrote: " << said << "\n";
+        }
+        ::close(m_output);
         ::close(m_reservation);
     }
     ServerProgram(const ServerProgram&) = delete;
     ServerProgram& operator=(const ServerProgram&) = delete;
 
-    bool isRunning() const { return ::waitpid(m_process, nullptr, WNOHANG) == 0; }
+    // One that has ended keeps its process id until the destructor has killed the group: it is nobody else's.
+    bool isRunning() const {
+        siginfo_t ended{};
+        return ::waitid(P_PID, id_t(m_process), &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && !ended.si_pid;
+    }
 
     int port = 0;
 
@@ -76,6 +97,7 @@ private:
         return socket.connectSocket("127.0.0.1", port, {}, SocketParams(), log);
     }
 
+    const int m_output = ::memfd_create("output", MFD_CLOEXEC);
     pid_t m_process;
     int m_reservation = -1;
 };
