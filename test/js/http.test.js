@@ -237,8 +237,9 @@ test('over TLS, too, an answer belongs to its request, and ends where the server
   const { port, said } = await serve(t, ({ cert, key }) => {
     const page = (text) => `HTTP/1.1 200 OK\r\nContent-Length: ${text.length}\r\n\r\n${text}`;
     let count = 0;
+    // What is sent later is told only when the relay below has passed it on.
     const inner = tls.createServer({ cert, key, allowHalfOpen: true }, (socket) => socket.on('error', () => {}).on('data', (request) => {
-      const [, what] = /\/(\w*)/.exec(request), later = (then) => setTimeout(() => then(() => tell(what)), 20);
+      const [, what] = /\/(\w*)/.exec(request), later = (then) => setTimeout(() => then(() => setTimeout(setImmediate, 30, tell, what)), 20);
       if (what === 'bye') return socket.write(`HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 3\r\n\r\n${what}`);  // and stays
       if (what === 'cut' || what === 'stop') return socket.write(`HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n${'x'.repeat(200000)}`);
       socket.write(page(`${what} ${++count}`));
@@ -271,7 +272,7 @@ test('over TLS, too, an answer belongs to its request, and ends where the server
   for (const get of ways) {
     for (const what of ['one', 'twice', 'close', 'two']) {
       assert.equal(get(what), `${what} ${++count}`, http.LastErrorText + rest.LastErrorText);
-      if (what === 'twice' || what === 'close') await said(++told), await new Promise((done) => setTimeout(done, 30));
+      if (what === 'twice' || what === 'close') await said(++told);
     }
     assert.equal(get('cut'), null);
     assert.ok(get('stop').length > 1e5);

@@ -326,7 +326,7 @@ TEST_F(FtpScriptTest, AnAbortedDownloadLeavesTheSessionInOrder) {
     server.answers["RETR"].last = "150 So fast";
     ProgressMonitor another(&stop, 10, 100, 0);
     for (ProgressMonitor* each : {&another, static_cast<ProgressMonitor*>(nullptr)}) {  // the second can't be written
-        engine.settings.idleTimeoutMs = 300;
+        engine.settings.idleTimeoutMs = 1000;  // the server copies its answer before it begins
         DataBuffer more;
         OutputDataBuffer good(more);
         EXPECT_FALSE(engine.downloadToOutput("a", 0, each ? good : out, download, SocketParams(each), log));

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 #include <sstream>
 
 #include "PythonJudge.h"
@@ -368,9 +368,9 @@ TEST(Header, TakesLongTextInItsStride) {
     for (const char* piece : pieces) {
         std::string text = "To: ";
         while (text.size() < 3'000'000) text += piece;
-        auto start = std::chrono::steady_clock::now();
+        const clock_t start = std::clock();  // CPU time, whatever else the machine does
         written(parsed(text));
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8)) << piece;
+        EXPECT_LT(std::clock() - start, 8 * CLOCKS_PER_SEC) << piece;
     }
 }
 

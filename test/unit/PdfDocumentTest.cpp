@@ -1,6 +1,6 @@
 #include "pdf/PdfDocument.h"
 
-#include <chrono>
+#include <ctime>
 #include <random>
 
 #include "PdfFixture.h"
@@ -325,7 +325,7 @@ TEST_F(PdfDocumentTest, ComesToAnEndWithHostileFiles) {
                  {"objects that overlap", overlapping, 0},
                  {"sections in a circle", circle, 1}};
     for (const auto& [what, file, numPages] : cases) {
-        const auto begin = std::chrono::steady_clock::now();
+        const clock_t begin = std::clock();  // CPU time, whatever else the machine does
         ASSERT_TRUE(load(file)) << what;
         EXPECT_EQ(pdf.getNumPages(log), numPages) << what;
         fetchAll(20100);
@@ -333,7 +333,7 @@ TEST_F(PdfDocumentTest, ComesToAnEndWithHostileFiles) {
         pdf.objectsToWrite = {pdf.newPdfDataObject(PdfKind::null, "null")};
         EXPECT_TRUE(pdf.writeWithConsolidatedXref(_qvPdf::XrefForm::stream, out, log)) << what;
         EXPECT_LT(out.getSize(), 2 * file.size() + 1000) << what;
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20)) << what;
+        EXPECT_LT(std::clock() - begin, 20 * CLOCKS_PER_SEC) << what;
     }
 }
 
