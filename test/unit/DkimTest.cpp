@@ -30,6 +30,7 @@ TEST(Dkim, AsksTheDnsForKeys) {
             "-z",
             "-p",
             std::to_string(port),
+            "--pid-file",  // none, where another one would be in the way
             "--no-resolv",
             "--no-hosts",
             "--local=/test/",

@@ -25,6 +25,7 @@ TEST(DnsQuery, ReadsTextsAndMailExchangers) {
                                         "-z",
                                         "-p",
                                         std::to_string(port),
+                                        "--pid-file",  // none, where another one would be in the way
                                         "--no-resolv",
                                         "--no-hosts",
                                         "--local=/test/",
