@@ -30,7 +30,7 @@ TEST(Dkim, AsksTheDnsForKeys) {
             "-z",
             "-p",
             std::to_string(port),
-            "--pid-file",  // none, where another one would be in the way
+            "--pid-file",  // none: servers side by side would get in each other's way
             "--no-resolv",
             "--no-hosts",
             "--local=/test/",

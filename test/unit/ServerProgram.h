@@ -59,8 +59,9 @@ public:
         if (testing::Test::HasFailure()) {
             std::string said(4000, '\0');
             said.resize(size_t(std::max<ssize_t>(::pread(m_output, said.data(), said.size(), 0), 0)));
-            std::cout << "The server at port " << port
-                      << (wasRunning ? " was still running" : " had ended with status " + std::to_string(status))
+            const std::string end = WIFEXITED(status) ? "code " + std::to_string(WEXITSTATUS(status))
+                                                      : "signal " + std::to_string(WTERMSIG(status));
+            std::cout << "The server at port " << port << (wasRunning ? " was still running" : " had ended with " + end)
                       << ". It wrote: " << said << "\n";
         }
         ::close(m_output);
