@@ -352,11 +352,13 @@ const cases = {
   },
 };
 
+// In microseconds. The sanitizers make some of them take six times as long.
+const longest = process.env.QUARVEL_BUILD === 'build-sanitize' ? 120e6 : 20e6;
 for (const [name, work] of Object.entries(cases)) {
   test(name, () => {
     const start = process.cpuUsage();
     work();
-    const { user, system } = process.cpuUsage(start);  // in microseconds, whatever else the machine does
-    assert.ok(user + system < 20e6);
+    const { user, system } = process.cpuUsage(start);  // whatever else the machine does
+    assert.ok(user + system < longest);
   });
 }
