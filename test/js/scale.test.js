@@ -352,13 +352,14 @@ const cases = {
   },
 };
 
-// In microseconds. The sanitizers make some of them take six times as long.
+// Microseconds of the processor's time, which a busy machine lengthens a little, too. With the sanitizers some cases take
+// six times as long.
 const longest = process.env.QUARVEL_BUILD === 'build-sanitize' ? 120e6 : 20e6;
 for (const [name, work] of Object.entries(cases)) {
   test(name, () => {
     const start = process.cpuUsage();
     work();
-    const { user, system } = process.cpuUsage(start);  // whatever else the machine does
+    const { user, system } = process.cpuUsage(start);
     assert.ok(user + system < longest);
   });
 }
