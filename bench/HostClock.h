@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <string>
 
+#include "MustHold.h"
+
 // Times of one call, ours and the host's, in microseconds: the best of many short runs, so that other work on the
 // machine counts little.
 
@@ -39,10 +41,7 @@ inline double hostMicroseconds(const std::string& setup, const std::string& expr
     setenv("HOST_PROGRAM", program.c_str(), 1);
     double result = 0;
     std::FILE* host = popen("node -e \"$HOST_PROGRAM\"", "r");
-    if (!host || std::fscanf(host, "%lf", &result) != 1) {
-        std::fprintf(stderr, "The host did not answer.\n");
-        std::exit(1);
-    }
+    mustHold(host && std::fscanf(host, "%lf", &result) == 1, "the host's work");
     pclose(host);
     return result;
 }

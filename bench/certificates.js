@@ -11,12 +11,12 @@ if (process.argv[2]) {
   const { X509Certificate } = require('node:crypto');
   const { Cert } = require('..');
   const cert = new Cert();
-  cert.LoadPem(fs.readFileSync(path.join(__dirname, '../test/data/certificates/server-ec.pem'), 'utf8'));
+  if (!cert.LoadPem(fs.readFileSync(path.join(__dirname, '../test/data/certificates/server-ec.pem'), 'utf8'))) throw new Error(cert.LastErrorText);
   new X509Certificate(cert.ExportCertDer());  // the host sets up its own things at first
 
   const start = process.hrtime.bigint();
   if (process.argv[2] === 'ours') {
-    cert.GetCertChain();  // looks for the issuer
+    if (!cert.GetCertChain()) throw new Error(cert.LastErrorText);  // looks for the issuer
   } else {
     const text = fs.readFileSync('/etc/ssl/certs/ca-certificates.crt', 'utf8');
     for (const pem of text.match(/-----BEGIN[^]+?-----END CERTIFICATE-----/g)) new X509Certificate(pem).subject;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "crypto/cipher/Crypt.h"
 
@@ -59,10 +60,9 @@ double ours(const Measurement& m) {
         for (; seconds < 0.02; seconds = std::chrono::duration<double>(Clock::now() - start).count()) {
             for (int i = 0; i < 8; ++i, bytes += pieceSize) {
                 out.clear();
-                if (m.encrypting)
-                    cipher->encryptSegment(context, settings, in.bytes(), out, log);
-                else
-                    cipher->decryptSegment(context, settings, in.bytes(), out, log);
+                mustHold(m.encrypting ? cipher->encryptSegment(context, settings, in.bytes(), out, log)
+                                      : cipher->decryptSegment(context, settings, in.bytes(), out, log),
+                         m.hostName);
             }
         }
         best = std::max(best, bytes / seconds);
@@ -91,8 +91,8 @@ double hosts(const Measurement& m) {
                                 (m.encrypting ? " 1" : " 0");
     std::FILE* run = popen(command.c_str(), "r");
     double speed = 0;
-    if (!run || std::fscanf(run, "%lf", &speed) != 1) std::fprintf(stderr, "node gave no answer\n");
-    if (run) pclose(run);
+    mustHold(run && std::fscanf(run, "%lf", &speed) == 1, "the host's cipher");
+    pclose(run);
     return speed;
 }
 
@@ -100,7 +100,7 @@ double hosts(const Measurement& m) {
 
 int main() {
     for (const Measurement& m : measurements) {
-        const double a = ours(m), b = hosts(m), ratio = b > 0 ? a / b : 0;
+        const double a = ours(m), b = hosts(m), ratio = a / b;
         std::printf("%-18s %s %6.0f MB/s   host %6.0f MB/s   %5.2f times%s\n", m.hostName,
                     m.encrypting ? "encrypt" : "decrypt", a / 1e6, b / 1e6, ratio,
                     ratio < m.wanted ? "   TOO SLOW" : "");

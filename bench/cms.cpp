@@ -11,6 +11,7 @@
 #include <functional>
 #include <string>
 
+#include "MustHold.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/RsaEngine.h"
 #include "io/FileDataSource.h"
@@ -26,12 +27,6 @@ namespace {
 
 LogNull log;
 const std::string folder = "/tmp/quarvel-bench-" + std::to_string(getpid()) + "/", path = folder + "content";
-
-void mustHold(bool good, const char* what) {
-    if (good) return;
-    std::fprintf(stderr, "Failed: %s\n", what);
-    std::exit(1);
-}
 
 Ref<Certificate> signer() {
     const std::string command = "cd " + folder +
@@ -99,7 +94,7 @@ int main() {
         withFile([&](auto& file) {
             Pkcs7 message;
             return message.loadPkcs7Der(signature, Pkcs7::signedDataType, store.get(), log) &&
-                   message.verifyDetachedSignature(file, options, *store, {}, log);
+                   message.verifyDetachedSignature(file, options, {}, log);
         });
     };
     hash();
@@ -135,7 +130,7 @@ int main() {
     report("checked", peak([&] {
                Pkcs7 loaded;
                mustHold(loaded.loadPkcs7Der(message, Pkcs7::signedDataType, store.get(), log) &&
-                            loaded.verifyOpaqueSignature(opened, options, *store, {}, log) && opened.equals(content),
+                            loaded.verifyOpaqueSignature(opened, options, {}, log) && opened.equals(content),
                         "check");
            }));
     opened.clearWithDeallocate();

@@ -11,6 +11,7 @@
 #include <iterator>
 #include <string>
 
+#include "MustHold.h"
 #include "compress/Bzip2.h"
 #include "compress/LzmaDecoder.h"
 #include "compress/LzmaEncoder.h"
@@ -55,10 +56,7 @@ double seconds(const std::function<bool()>& work) {
     double best = 1e9;
     for (int i = 0; i < 3; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        if (!work()) {
-            std::puts("failed");
-            std::exit(1);
-        }
+        mustHold(work(), "the work");
         best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
     return best;

@@ -10,6 +10,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "MustHold.h"
 #include "core/DataBuffer.h"
 #include "core/HashMap.h"
 #include "core/PtrArray.h"
@@ -64,13 +65,13 @@ int main() {
             DataBuffer data;
             for (size_t i = 0; i < total; i += piece)
                 piece == 1 ? data.appendChar('x') : data.append(bytes.data(), piece);
-            if (data.getSize() < total) std::abort();
+            mustHold(data.getSize() >= total, "appending");
         };
         auto standard = [&] {
             std::string data;
             for (size_t i = 0; i < total; i += piece)
                 piece == 1 ? data.push_back('x') : (void)data.append(bytes.data(), piece);
-            if (data.size() < total) std::abort();
+            mustHold(data.size() >= total, "appending");
         };
         compare(name.c_str(), measure(ours), measure(standard));
     }

@@ -2,6 +2,7 @@
 // and theirs right after each other. A ratio above 1 means that we are faster.
 
 #include "HostClock.h"
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "crypto/hash/Sha2.h"
 #include "crypto/pk/DsaEngine.h"
@@ -28,23 +29,22 @@ void measureCurve(const char* name, const std::string& hostName, double wantedSi
     _qvEccKey key, peer;
     DataBuffer signature, secret;
     bool valid;
-    key.generateNewKey_ecc(name, prng, quiet);
-    peer.generateNewKey_ecc(name, prng, quiet);
+    mustHold(key.generateNewKey_ecc(name, prng, quiet) && peer.generateNewKey_ecc(name, prng, quiet), name);
     const std::string setup = "const [a, b] = [1, 2].map(() => crypto.generateKeyPairSync('ec', { namedCurve: '" +
                               hostName + "' })), m = Buffer.alloc(32, 1), s = crypto.sign('sha256', m, a.privateKey)";
     const auto sign = [&] {
         _qvSha2::sha256Bytes(message, sizeof message, hash);
-        key.eccSignHash(hash, prng, signature, _qvEccKey::Form::der, quiet);
+        mustHold(key.eccSignHash(hash, prng, signature, _qvEccKey::Form::der, quiet), name);
     };
     const auto verify = [&] {
         _qvSha2::sha256Bytes(message, sizeof message, hash);
-        key.eccVerifyHash(signature.bytes(), hash, valid, quiet);
+        mustHold(key.eccVerifyHash(signature.bytes(), hash, valid, quiet) && valid, name);
     };
     show(std::string(name) + " sign", microseconds(sign),
          hostMicroseconds(setup, "crypto.sign('sha256', m, a.privateKey)"), wantedSigning);
     show(std::string(name) + " verify", microseconds(verify),
          hostMicroseconds(setup, "crypto.verify('sha256', m, a.publicKey, s)"), wantedOthers);
-    show(std::string(name) + " agree", microseconds([&] { key.sharedSecret(peer, secret, quiet); }),
+    show(std::string(name) + " agree", microseconds([&] { mustHold(key.sharedSecret(peer, secret, quiet), name); }),
          hostMicroseconds(setup, "crypto.diffieHellman({ privateKey: a.privateKey, publicKey: b.publicKey })"),
          wantedOthers);
 }
@@ -55,7 +55,9 @@ void printSigningTime() {
     _qvEccKey key;
     DataBuffer signature;
     key.generateNewKey_ecc("secp256r1", prng, quiet);
-    std::printf("%f\n", microseconds([&] { key.eccSignHash(message, prng, signature, _qvEccKey::Form::der, quiet); }));
+    std::printf("%f\n", microseconds([&] {
+                    mustHold(key.eccSignHash(message, prng, signature, _qvEccKey::Form::der, quiet), "signing");
+                }));
 }
 
 void measure25519() {
@@ -66,11 +68,11 @@ void measure25519() {
     const std::string setup =
         "const a = crypto.generateKeyPairSync('ed25519'), x = crypto.generateKeyPairSync('x25519'),"
         "m = Buffer.alloc(32, 1), s = crypto.sign(null, m, a.privateKey)";
-    show("Ed25519 sign", microseconds([&] { ed25519Sign(message, seed, publicKey, signature); }),
+    show("Ed25519 sign", microseconds([&] { mustHold(ed25519Sign(message, seed, publicKey, signature), "signing"); }),
          hostMicroseconds(setup, "crypto.sign(null, m, a.privateKey)"), 0.6);
-    show("Ed25519 verify", microseconds([&] { ed25519Verify(signature, message, publicKey); }),
+    show("Ed25519 verify", microseconds([&] { mustHold(ed25519Verify(signature, message, publicKey), "checking"); }),
          hostMicroseconds(setup, "crypto.verify(null, m, a.publicKey, s)"), 0.6);
-    show("X25519 agree", microseconds([&] { x25519SharedSecret(seed, peer, secret); }),
+    show("X25519 agree", microseconds([&] { mustHold(x25519SharedSecret(seed, peer, secret), "agreeing"); }),
          hostMicroseconds(setup, "crypto.diffieHellman(x)"), 0.6);
 }
 
@@ -78,15 +80,17 @@ void measureDsa(int groupBits, int modulusBits) {
     dsa_key key;
     DataBuffer signature;
     bool valid;
-    dsaGenerateKey(groupBits / 8, modulusBits / 8, key, quiet);
     const std::string name = "DSA " + std::to_string(modulusBits);
+    mustHold(dsaGenerateKey(groupBits / 8, modulusBits / 8, key, quiet), name.c_str());
     const std::string setup =
         "const a = crypto.generateKeyPairSync('dsa', { modulusLength: " + std::to_string(modulusBits) +
         ", divisorLength: " + std::to_string(groupBits) +
         " }), m = Buffer.alloc(32, 1), s = crypto.sign('sha256', m, a.privateKey)";
-    show(name + " sign", microseconds([&] { dsaSignHashDer(hash, key, signature, quiet); }),
+    show(name + " sign", microseconds([&] { mustHold(dsaSignHashDer(hash, key, signature, quiet), "signing"); }),
          hostMicroseconds(setup, "crypto.sign('sha256', m, a.privateKey)"), 0.5);
-    show(name + " verify", microseconds([&] { dsaVerifyDerSig(signature.bytes(), hash, key, valid, quiet); }),
+    show(name + " verify", microseconds([&] {
+             mustHold(dsaVerifyDerSig(signature.bytes(), hash, key, valid, quiet) && valid, "checking");
+         }),
          hostMicroseconds(setup, "crypto.verify('sha256', m, a.publicKey, s)"), 0.5);
 }
 

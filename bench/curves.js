@@ -14,6 +14,7 @@ for (let run = 0; run < 100; run++) {
   const start = performance.now();
   for (let i = 0; i < 50; i++) ecc.SignHashENC(hash, 'base64', key, prng);
   best = Math.min(best, (performance.now() - start) * 20);
+  if (!ecc.LastMethodSuccess) throw new Error(ecc.LastErrorText);
 }
 const engine = Number(execFileSync(path.join(__dirname, '../build/bench-curves'), ['signing']));
 console.log(`Ecc.SignHashENC ${best.toFixed(1)} us, ${(best / engine).toFixed(2)} times the engine's ${engine.toFixed(1)} us`);

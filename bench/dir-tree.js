@@ -31,7 +31,9 @@ const host = best(() => {
 const ours = best(() => {
   const tree = new DirTree();
   tree.BaseDir = root;
-  for (let ok = tree.BeginIterate(); ok; ok = tree.AdvancePosition()) [tree.FullPath, tree.FileSize64];
+  let count = 0;
+  for (let ok = tree.BeginIterate(); ok; ok = tree.AdvancePosition()) [tree.FullPath, tree.FileSize64, count++];
+  if (count !== 100_100) throw new Error(`${count} entries`);
 });
 console.log(`DirTree ${ours.toFixed()} ms, find ${find.toFixed()} ms (ratio ${(ours / find).toFixed(2)}), ` +
   `host ${host.toFixed()} ms (ratio ${(ours / host).toFixed(2)})`);

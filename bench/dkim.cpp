@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <string>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "crypto/hash/HashDispatch.h"
 #include "crypto/pk/RsaEngine.h"
@@ -27,7 +28,7 @@ int main() {
     LogNull log;
     auto key = std::make_shared<_qvPublicKey>();
     key->initNewKey(_qvPublicKey::rsa);
-    if (!Rsa2::rsaGenerateKey(256, 65537, *key->rsaKey(), log)) return 1;
+    mustHold(Rsa2::rsaGenerateKey(256, 65537, *key->rsaKey(), log), "a new key");
     std::string words, lines;
     for (int i = 0; words.size() < 100'000'000; ++i)
         words += "All work and no play makes Jack a dull boy, number " + std::to_string(i) + ".\r\n";
@@ -42,9 +43,7 @@ int main() {
                 .algorithm = "rsa-sha256", .canonicalization = form, .domain = "example.com", .headers = "from"};
             settings.privateKey = key;
             DataBuffer out;
-            const double sign = best([&] {
-                if (!addDkimSig(mail, settings, out, log)) std::puts("It cannot be signed.");
-            });
+            const double sign = best([&] { mustHold(addDkimSig(mail, settings, out, log), "signing"); });
             std::printf("%s, %s: %.0f ms, %.2f of hashing's time (wanted: at most %s)\n", name, form, sign, sign / hash,
                         form[0] == 's' ? "1.2" : "3");
         }

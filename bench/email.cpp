@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdio>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "mail/api/EmailBundle.h"
 #include "mail/email/Email2.h"
@@ -70,6 +71,7 @@ double sortingBundle(int count) {
                                    mails.push_back(Email2::createFromMimeDb(mime, {}, noLog));
                                }
                            }));
+        mustHold(mails.back() && bundle->get_MessageCount() == count, "reading the mails");
         sorting = std::min(sorting, seconds([&] { bundle->SortByDate(true); }));
     }
     std::printf(
@@ -88,12 +90,14 @@ int main() {
         tree = std::min(tree, seconds([&] {
                             MimeMessage2 message;
                             DataBuffer out;
-                            message.loadMimeDb(mime, noLog);
+                            mustHold(message.loadMimeDb(mime, noLog), "reading the tree");
                             message.getMimeTextDb(out, false, noLog);
+                            mustHold(out.getSize() == mime.getSize(), "writing the tree");
                         }));
         mail = std::min(mail, seconds([&] {
                             DataBuffer out;
                             Email2::createFromMimeDb(mime, {}, noLog)->getMimeDb(out, nullptr, noLog);
+                            mustHold(out.getSize() >= mime.getSize(), "writing the mail");
                         }));
     }
     std::printf("100 MB: %.0f ms as a mail, %.0f ms as a tree of parts: %.2f times (wanted: at most 1.3)\n",

@@ -27,6 +27,7 @@ const ofTexts = () => {
     }
     return best;
   };
+  if (vedor.EncryptStringENC(text) !== host()) throw new Error(`The texts differ. ${vedor.LastErrorText}`);
   const ours = microseconds(() => vedor.EncryptStringENC(text)), theirs = microseconds(host);
   console.log(`EncryptStringENC, 32 bytes: ${ours.toFixed(2)} µs, host ${theirs.toFixed(2)} µs ${ratio(ours, theirs)}`);
 };
@@ -50,7 +51,7 @@ const ofFiles = async () => {
       const vedor = Object.assign(new Vedor2(), { SecretKey: key, IV: iv, CipherMode: 'gcm' });
       vedor.SetEncodedIV(iv.toString('hex'), 'hex');
       const before = process.resourceUsage().maxRSS;
-      const ours = await seconds(() => vedor.QvEncryptFile(from, to));
+      const ours = await seconds(() => { if (!vedor.QvEncryptFile(from, to)) throw new Error(vedor.LastErrorText); });
       const memory = (process.resourceUsage().maxRSS - before) / 1024;
       const host = await seconds(() => pipeline(fs.createReadStream(from), crypto.createCipheriv('aes-256-gcm', key, iv), fs.createWriteStream(to)));
       console.log(`${megabytes} MB, AES-256-GCM: ${ours.toFixed(2)} s and ${memory.toFixed(0)} MB of memory, host ${host.toFixed(2)} s ${ratio(ours, host)}`);

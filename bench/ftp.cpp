@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "../test/unit/FtpServers.h"
+#include "MustHold.h"
 #include "ftp/Ftp2Engine.h"
 
 using namespace quarvel;
@@ -15,7 +16,7 @@ static double best(int times, Work work) {
     double best = 1e9;
     for (int i = 0; i < times; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        if (!work()) return -1;
+        mustHold(work(), "a transfer");
         const auto took = std::chrono::steady_clock::now() - start;
         best = std::min(best, std::chrono::duration<double, std::milli>(took).count());
     }

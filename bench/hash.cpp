@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "MustHold.h"
 #include "core/Adler32.h"
 #include "core/DataBuffer.h"
 #include "core/LogBase.h"
@@ -40,10 +41,7 @@ double hostSeconds(const std::string& expression) {
         "; best = Math.min(best, performance.now() - start); } console.log(best / 1000);\"";
     double result = 0;
     std::FILE* host = popen(program.c_str(), "r");
-    if (!host || std::fscanf(host, "%lf", &result) != 1) {
-        std::fprintf(stderr, "The host did not answer.\n");
-        std::exit(1);
-    }
+    mustHold(host && std::fscanf(host, "%lf", &result) == 1, "the host's work");
     pclose(host);
     return result;
 }
@@ -70,9 +68,9 @@ int main() {
                                                    {HashId::blake2b512, "blake2b512"},
                                                    {HashId::ripemd160, "ripemd160"}};
     uint8_t out[64];
-    compare(
-        "crc32", [&] { ZipCRC::bufferCRC(data.data(), data.size()); }, "zlib.crc32(data)", 64);
     volatile uint32_t sum = 0;
+    compare(
+        "crc32", [&] { sum = ZipCRC::bufferCRC(data.data(), data.size()); }, "zlib.crc32(data)", 64);
     std::printf("%-22s %8.0f MB/s\n", "adler32", 64 / seconds([&] { sum = adler32(1, data.data(), data.size()); }));
     for (auto [id, name] : digests)
         compare(
@@ -84,6 +82,6 @@ int main() {
     LogNull log;
     for (const char* name : {"sha1", "sha256", "sha512"})
         compare(("pbkdf2 600000 " + std::string(name)).c_str(),
-                [&] { pbkdf2Str("password", salt, key, name, 600'000, 32, log); },
+                [&] { mustHold(pbkdf2Str("password", salt, key, name, 600'000, 32, log), name); },
                 "crypto.pbkdf2Sync('password', 'salt', 600000, 32, '" + std::string(name) + "')", 0);
 }

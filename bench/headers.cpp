@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <string>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "header/MimeHeader.h"
 
@@ -25,6 +26,7 @@ int main() {
         for (int i = 0; i < times; ++i) {
             MimeHeader header;
             header.loadMimeHeaderText(text, nullptr, 0, "", log);
+            mustHold(header.getNumFields() >= 20, "reading the fields");
         }
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     };

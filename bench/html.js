@@ -24,12 +24,15 @@ const ms = (work, times = 3) => {
 const toXml = new HtmlToXml(), toText = new HtmlToText();
 const xml = (html) => {
   toXml.Html = html;
-  return toXml.ToXml();
+  if (!toXml.ToXml()) throw new Error(toXml.LastErrorText);
+};
+const text = (html) => {
+  if (!toText.ToText(html)) throw new Error(toText.LastErrorText);
 };
 let last = {};
 for (const count of [3100, 31000]) {
   const html = page(count);
-  const now = { xml: ms(() => xml(html)), text: ms(() => toText.ToText(html)) };
+  const now = { xml: ms(() => xml(html)), text: ms(() => text(html)) };
   console.log(`${(html.length / 1e6).toFixed(1)} MB: ToXml ${(now.xml / ms(() => parse(html), 1)).toFixed(2)} times parse5 (${now.xml.toFixed(0)} ms), ` +
     `ToText ${(now.text / ms(() => convert(html, { limits: { maxInputLength: 1e9 } }), 1)).toFixed(2)} times html-to-text (${now.text.toFixed(0)} ms)`);
   if (last.xml) console.log(`ten times the page takes ${(now.xml / last.xml).toFixed(1)} and ${(now.text / last.text).toFixed(1)} times as long`);

@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "../test/unit/ServerProgram.h"
+#include "MustHold.h"
 #include "http/engine/HttpClient.h"
 #include "http/engine/HttpRequestModel.h"
 
@@ -18,7 +19,7 @@ static double best(int times, Work work) {
     double best = 1e9;
     for (int i = 0; i < times; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        if (!work()) return -1;
+        mustHold(work(), "a request");
         const auto took = std::chrono::steady_clock::now() - start;
         best = std::min(best, std::chrono::duration<double, std::milli>(took).count());
     }
@@ -70,6 +71,7 @@ int main() {
                                    SocketParams(), log);
         });
         double curl = best(times, [&] { return !std::system(("curl -s -o " + copy + " " + from).c_str()); });
+        mustHold(std::filesystem::file_size(copy) == size_t(megabytes) << 20, "a whole download");
         show("download", megabytes, ours, curl);
 
         _qvHttpRequest request;

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "MustHold.h"
 #include "io/FileList.h"
 
 using namespace quarvel;
@@ -30,7 +31,7 @@ int main() {
         for (int file = 0; file < 1000; ++file) std::ofstream(path + "/file" + std::to_string(file) + ".txt") << file;
     }
     std::string command = "find " + root + " -printf '%s %T@\\n' >/dev/null";
-    double find = best([&] { return std::system(command.c_str()); });
+    double find = best([&] { mustHold(std::system(command.c_str()) == 0, "find"); });
 
     uint64_t count = 0, bytes = 0;
     double ours = best([&] {
@@ -40,7 +41,7 @@ int main() {
         XString path;
         list.setBaseDir(root);
         list.setRecurse(true);
-        if (!list.addFiles(spec, nullptr, nullptr, log)) std::puts("The tree cannot be listed.");
+        mustHold(list.addFiles(spec, nullptr, nullptr, log), "listing the tree");
         for (list.rewind(), count = bytes = 0; list.hasCurrent(); list.nextFile(), ++count) {
             list.getCurrentFullPath(path);
             bytes += list.getCurrentSize() + (list.current().modified > 0);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "mail/mime/MimeMessage2.h"
 #include "text/ContentCoding.h"
@@ -30,7 +31,7 @@ void readAndWrite(const DataBuffer& mime) {
     message.loadMimeDb(mime, noLog);
     DataBuffer out;
     message.getMimeTextDb(out, false, noLog);
-    if (out.getSize() != mime.getSize()) std::puts("  the message changed");
+    mustHold(out.getSize() == mime.getSize(), "writing a message as it was read");
 }
 
 double measureAttachment(size_t megabytes) {

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "pdf/PdfDocument.h"
 
@@ -54,19 +55,19 @@ int main() {
         writeDocument(path, objectSize);
         const double reading = milliseconds([&] {
             DataBuffer file;
-            if (!file.loadFileUtf8(path, noLog)) std::exit(1);
+            mustHold(file.loadFileUtf8(path, noLog), "reading");
         });
         const double loading = milliseconds([&] {
             _qvPdf pdf;
-            if (!pdf.initFromFile(path, noLog)) std::exit(1);
+            mustHold(pdf.initFromFile(path, noLog), "loading");
         });
         _qvPdf pdf;
-        if (!pdf.initFromFile(path, noLog)) return 1;
+        mustHold(pdf.initFromFile(path, noLog), "loading");
         pdf.objectsToWrite = {pdf.newPdfDataObject(PdfKind::null, "null")};
         const double copying = milliseconds([&] { DataBuffer copy(pdf.fileBytes()); });
         const double rewriting = milliseconds([&] {
             DataBuffer out;
-            if (!pdf.writeWithConsolidatedXref(_qvPdf::XrefForm::stream, out, noLog)) std::exit(1);
+            mustHold(pdf.writeWithConsolidatedXref(_qvPdf::XrefForm::stream, out, noLog), "rewriting");
         });
         std::printf(
             "objects of %6zu bytes: loading %.0f ms, %.2f times reading; rewriting %.0f ms, %.2f times copying\n",

@@ -1,6 +1,7 @@
 // RSA beside the host's own: signing and checking with PKCS#1 v1.5 and SHA-256.
 
 #include "HostClock.h"
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "crypto/pk/RsaEngine.h"
 
@@ -13,14 +14,15 @@ int main() {
            "");
     for (int bits : {1024, 2048, 3072, 4096}) {
         rsa_key key;
-        if (!Rsa2::rsaGenerateKey(uint32_t(bits) / 8, 65537, key, log)) return 1;
+        mustHold(Rsa2::rsaGenerateKey(uint32_t(bits) / 8, 65537, key, log), "a new key");
         DataBuffer signature;
         bool valid = false;
-        const double sign =
-            microseconds([&] { Rsa2::padAndSignHash(hash, key, RsaHalf::privateKey, signature, {}, log); });
-        const double verify =
-            microseconds([&] { Rsa2::verifyHash(signature.bytes(), hash, key, RsaHalf::publicKey, valid, {}, log); });
-        if (!valid) return 1;
+        const double sign = microseconds(
+            [&] { mustHold(Rsa2::padAndSignHash(hash, key, RsaHalf::privateKey, signature, {}, log), "signing"); });
+        const double verify = microseconds([&] {
+            mustHold(Rsa2::verifyHash(signature.bytes(), hash, key, RsaHalf::publicKey, valid, {}, log) && valid,
+                     "checking");
+        });
         const std::string setup =
             "const { privateKey, publicKey } = crypto.generateKeyPairSync('rsa', { modulusLength: " +
             std::to_string(bits) +

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "net/transport/QuarvelSocket.h"
 
@@ -47,9 +48,10 @@ double bare(size_t size) {
             ::shutdown(client, SHUT_WR);
         });
         std::vector<uint8_t> buffer(size);
-        while (::recv(server, buffer.data(), size, 0) > 0) {
-        }
+        size_t received = 0;
+        for (ssize_t some; (some = ::recv(server, buffer.data(), size, 0)) > 0;) received += size_t(some);
         sender.join();
+        mustHold(received >= total, "receiving all by bare calls");
     });
     for (int socket : {listener, client, server}) ::close(socket);
     return seconds;
@@ -73,8 +75,10 @@ double ours(size_t size) {
             client.sendFinOnly(quiet);
         });
         DataBuffer buffer;
-        while (server.receive(size, buffer, 5000, io, log)) buffer.clear();
+        size_t received = 0;
+        for (; server.receive(size, buffer, 5000, io, log); buffer.clear()) received += buffer.getSize();
         sender.join();
+        mustHold(received >= total, "receiving all");
     });
 }
 

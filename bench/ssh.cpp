@@ -7,6 +7,7 @@
 #include <string>
 
 #include "../test/unit/SshServers.h"
+#include "MustHold.h"
 #include "crypto/pk/KeyHolder.h"
 #include "ssh/transport/SshLogin.h"
 #include "ssh/transport/SshTransport.h"
@@ -24,10 +25,7 @@ double secondsOf(Work work) {
     double best = 1e9;
     for (int i = 0; i < 2; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        if (!work()) {
-            std::puts("failed");
-            std::exit(1);
-        }
+        mustHold(work(), "the work");
         best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
     return best;

@@ -22,7 +22,11 @@ try {
     return best;
   };
   const dd = seconds(() => execFileSync('dd', [`if=${from}`, `of=${to}`, 'bs=64K', 'status=none']));
-  const ours = seconds(() => Object.assign(new Stream(), { SourceFile: from, SinkFile: to }).RunStream());
+  const ours = seconds(() => {
+    const stream = Object.assign(new Stream(), { SourceFile: from, SinkFile: to });
+    if (!stream.RunStream()) throw new Error(stream.LastErrorText);
+  });
+  execFileSync('cmp', [from, to]);
   console.log(`${megabytes} MB: Stream ${ours.toFixed(2)} s, dd ${dd.toFixed(2)} s (ratio ${(ours / dd).toFixed(2)})`);
 } finally {
   fs.rmSync(folder, { recursive: true });

@@ -10,6 +10,7 @@
 #include <random>
 #include <string>
 
+#include "MustHold.h"
 #include "text/ContentCoding.h"
 #include "text/EncodingConvert.h"
 
@@ -53,7 +54,7 @@ double ourSpeed(int from, int to, const std::string& text) {
     return measure(text.size(), [&] {
         DataBuffer out;
         LogNull log;
-        if (!EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log)) std::abort();
+        mustHold(EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log), "converting");
     });
 }
 
@@ -63,7 +64,7 @@ double iconvSpeed(const char* from, const char* to, const std::string& text) {
         iconv_t converter = iconv_open(to, from);
         char *in = const_cast<char*>(text.data()), *at = out.data();
         size_t left = text.size(), room = out.size();
-        if (iconv(converter, &in, &left, &at, &room) == size_t(-1)) std::abort();
+        mustHold(iconv(converter, &in, &left, &at, &room) != size_t(-1), "iconv");
         iconv_close(converter);
     });
 }
@@ -143,7 +144,7 @@ int main() {
     auto decode = [&](const StringBuffer& text, auto work) {
         return measure(text.getSize(), [&] {
             DataBuffer out;
-            if (!work(text, out) || out.getSize() != size) std::abort();
+            mustHold(work(text, out) && out.getSize() == size, "decoding");
         });
     };
     print("base64 encode", encode([&](auto& out) { ContentCoding::encodeBase64NoCrLf(bytes.data(), size, out); }),

@@ -12,6 +12,7 @@
 #include <string>
 #include <thread>
 
+#include "MustHold.h"
 #include "crypto/cipher/Crypt.h"
 #include "crypto/hash/Hmac.h"
 #include "net/transport/QuarvelSocket.h"
@@ -19,6 +20,7 @@
 #include "net/transport/tls/TlsEndpoint.h"
 #include "net/transport/tls/TlsProtocol.h"
 #include "pki/x509/CertMgr.h"
+#include "pki/x509/TrustedRootList.h"
 
 using namespace quarvel;
 
@@ -91,20 +93,19 @@ double throughEngines(const char* suite) {
     settings.tls.allowedCiphers.setFromUtf8(suite);
     std::thread serving([&] {
         const auto chain = makeRef<SharedCertChain>(std::vector{loadCertificate("server")});
-        server.serverHandshake(chain, settings, 5000, serverIo, serverLog);
+        mustHold(server.serverHandshake(chain, settings, 5000, serverIo, serverLog), "the server's handshake");
     });
-    const bool connected = client.clientHandshake("localhost", settings, 5000, io, log);
+    mustHold(client.clientHandshake("localhost", settings, 5000, io, log), "the client's handshake");
     serving.join();
-    if (!connected) return 0;
 
     DataBuffer piece, out;
     piece.appendCharN(7, 4 * recordSize);
     const double start = now();
     for (size_t sent = 0; sent < total; sent += piece.getSize()) {
-        client.sendApplicationData(piece.bytes(), 0, io, log);
+        mustHold(client.sendApplicationData(piece.bytes(), 0, io, log), "sending");
         for (size_t received = 0; received < piece.getSize(); received += out.getSize()) {
             out.clear();
-            if (!server.receiveApplicationData(out, 0, serverIo, serverLog)) return 0;
+            mustHold(server.receiveApplicationData(out, 0, serverIo, serverLog), "receiving");
         }
     }
     return now() - start;
@@ -154,17 +155,17 @@ double ourHandshakes(int port, const char* protocol) {
     ConnectionSettings settings;
     settings.tls.protocol = std::string(protocol) == "TLSv1.3" ? 34 : 33;
     settings.certs = makeRef<SystemCerts>();
-    settings.certs->addCertificate(loadCertificate("root"), log);
     const std::clock_t start = std::clock();
     for (int i = 0; i < handshakes; ++i) {
         SocketParams io;
         auto socket = makeRef<QuarvelSocket>();
-        if (!socket->connectSocket("127.0.0.1", port, settings, io, log)) return 0;
+        mustHold(socket->connectSocket("127.0.0.1", port, settings, io, log), "connecting");
         TlsEndpoint endpoint(socket);
         TlsProtocol tls(endpoint);
-        if (!tls.clientHandshake("localhost", settings, 5000, io, log) ||
-            !tls.validateServerCerts(settings.certs.get(), log) || !tls.getServerCert(0)->matchesHost("localhost", log))
-            return 0;
+        mustHold(tls.clientHandshake("localhost", settings, 5000, io, log), "the handshake");
+        mustHold(
+            tls.validateServerCerts(settings.certs.get(), log) && tls.getServerCert(0)->matchesHost("localhost", log),
+            "trust in the server");
         socket->close(0, true, io, log);
     }
     return double(std::clock() - start) / CLOCKS_PER_SEC / handshakes;
@@ -184,8 +185,8 @@ double hostHandshakes(int port, const char* protocol) {
         std::to_string(handshakes) + "); })()\"";
     std::FILE* host = popen(program.c_str(), "r");
     double seconds = 0;
-    if (!host || std::fscanf(host, "%lf", &seconds) != 1) seconds = 0;
-    if (host) pclose(host);
+    mustHold(host && std::fscanf(host, "%lf", &seconds) == 1, "the host's handshakes");
+    pclose(host);
     return seconds;
 }
 
@@ -200,7 +201,7 @@ void compareHandshakes(const char* certificate) {
         "setTimeout(() => process.exit(), 60000)\"";
     std::FILE* serving = popen(("exec " + server).c_str(), "r");
     int port = 0;
-    if (!serving || std::fscanf(serving, "%d", &port) != 1) return;
+    mustHold(serving && std::fscanf(serving, "%d", &port) == 1, "the server");
     for (const char* protocol : {"TLSv1.2", "TLSv1.3"}) {
         const double ours = ourHandshakes(port, protocol), theirs = hostHandshakes(port, protocol);
         std::printf("handshake %s, %-10s %6.2f ms, host %6.2f ms: %.2f times, wanted: at most 3\n", protocol,
@@ -223,6 +224,8 @@ int main() {
                     engines, ciphers, engines / ciphers);
         std::fflush(stdout);
     }
+    LogNull log;
+    addTrustedRoot(loadCertificate("root"), log);
     compareHandshakes("server");
     compareHandshakes("server-ec");
     std::_Exit(0);  // the servers end by themselves

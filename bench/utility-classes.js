@@ -14,6 +14,9 @@ function seconds(work) {
   }
   return best;
 }
+const must = (object) => {
+  if (!object.LastMethodSuccess) throw new Error(object.LastErrorText);
+};
 const compare = (what, ours, theirs) =>
   console.log(`${what.padEnd(28)} ${(seconds(theirs) / seconds(ours)).toFixed(2)} times the host`);
 
@@ -22,7 +25,8 @@ for (const size of [1, 32]) {
   const data = new quarvel.BinData();
   data.AppendBinary(bytes);
   for (const encoding of ['base64', 'hex']) {
-    const text = bytes.toString(encoding);
+    const text = bytes.toString(encoding), back = new quarvel.BinData();
+    if (!back.AppendEncoded(data.GetEncoded(encoding), encoding) || !back.GetBinary().equals(bytes)) throw new Error(back.LastErrorText);
     compare(`${encoding} encode ${size} MB`, () => data.GetEncoded(encoding), () => bytes.toString(encoding));
     compare(`${encoding} decode ${size} MB`, () => new quarvel.BinData().AppendEncoded(text, encoding), () => Buffer.from(text, encoding));
   }
@@ -36,7 +40,7 @@ try {
   fs.writeFileSync(file, rows.join('\r\n'));
   const csv = new quarvel.Csv();
   const size = fs.statSync(file).size / 1e6;
-  console.log(`Csv load                     ${(size / seconds(() => csv.LoadFile(file))).toFixed(0)} MB/s of ${size.toFixed(0)} MB`);
+  console.log(`Csv load                     ${(size / seconds(() => { csv.LoadFile(file); must(csv); })).toFixed(0)} MB/s of ${size.toFixed(0)} MB`);
   const cells = () => { for (let row = 0; row < 200_000; ++row) for (let i = 0; i < 5; ++i) csv.GetCell(row, i); };
   console.log(`Csv cell by cell             ${(seconds(cells) * 1000).toFixed(0)} ns a cell`);
 
@@ -51,6 +55,7 @@ try {
       else list.Sort(true, true);
       if (Class === 'StringArray') list.SaveToFile(file + 2);
       else list.SaveToFile('utf-8', false, file + 2);
+      must(list);
     });
     const host = seconds(() => fs.writeFileSync(file + 2, fs.readFileSync(file, 'utf8').split('\n').sort().join('\n')));
     console.log(`${Class} of 10^6`.padEnd(28), `${time.toFixed(2)} s to load, sort and save; the host ${host.toFixed(2)} s`);

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <string>
 
+#include "MustHold.h"
 #include "core/LogBase.h"
 #include "xml/Canon.h"
 
@@ -33,11 +34,10 @@ int main() {
             XmlCanon canon;
             canon.method = method;
             StringBuffer out;
-            double ours = seconds([&] { canon.xmlCanonicalize(xml, nullptr, 0, out, log); });
+            double ours = seconds([&] { mustHold(canon.xmlCanonicalize(xml, nullptr, 0, out, log), "canonical XML"); });
             std::string command = method == XmlCanon::inclusive ? "xmllint --c14n " : "xmllint --exc-c14n ";
-            double theirs = seconds([&] {
-                if (std::system((command + path + " >/dev/null").c_str())) std::puts("xmllint failed");
-            });
+            double theirs =
+                seconds([&] { mustHold(std::system((command + path + " >/dev/null").c_str()) == 0, "xmllint"); });
             std::printf("%zu MB, %s: %.3f s, xmllint %.3f s\n", size / 1'000'000,
                         method == XmlCanon::inclusive ? "inclusive" : "exclusive", ours, theirs);
         }

@@ -35,12 +35,12 @@ for (const records of [25000, 250000]) {
   const size = make(file, records);
   const memory = process.memoryUsage().rss;
   const loaded = new Xml();
-  loaded.LoadXmlFile(file);
+  const must = (done, xml) => { if (!done) throw new Error(xml.LastErrorText); };
+  must(loaded.LoadXmlFile(file), loaded);
   const grown = (process.memoryUsage().rss - memory) / size;
   const ours = best(() => {
     const xml = new Xml();
-    xml.LoadXmlFile(file);
-    xml.SaveXml(`${file}.out`);
+    must(xml.LoadXmlFile(file) && xml.SaveXml(`${file}.out`), xml);
     xml.Clear();
   });
   const theirs = best(() => execFileSync('xmllint', ['--huge', '--output', `${file}.lint`, file]));

@@ -9,6 +9,7 @@
 #include <random>
 #include <vector>
 
+#include "MustHold.h"
 #include "archive/zip/ZipArchive.h"
 #include "compress/GzipStream.h"
 
@@ -22,10 +23,7 @@ std::vector<double> seconds(const std::vector<std::function<bool()>>& works) {
     for (int round = 0; round < 3; ++round)
         for (size_t i = 0; i < works.size(); ++i) {
             const auto start = std::chrono::steady_clock::now();
-            if (!works[i]()) {
-                std::puts("failed");
-                std::exit(1);
-            }
+            mustHold(works[i](), "the work");
             const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
             best[i] = std::min(best[i], taken.count());
         }
@@ -72,7 +70,7 @@ int main() {
     small.newZip(folder + "small.zip");
     const uint8_t content[] = "a few words in a file";
     for (int i = 0; i < many; ++i) small.appendDataEntry(nameOf(i), content, log);
-    if (!small.writeZip({}, log)) return 1;
+    mustHold(small.writeZip({}, log), "writing small files");
     const auto times = seconds({[&] { return small.openZip(folder + "small.zip", false, {}, log); },
                                 [&] {
                                     bool found = small.openZip(folder + "small.zip", false, {}, log);
