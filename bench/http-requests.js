@@ -11,6 +11,7 @@ const { Http } = require('..');
 const count = 10000;
 
 if (process.argv[2] === 'server') {
+  process.on('disconnect', () => process.exit());  // also when the measurement fails or crashes
   http.createServer((request, response) => {
     request.resume();
     request.on('end', () => response.end('a small answer'));

@@ -37,9 +37,12 @@ async function times(name, ours, others, rounds = 3) {
     execFileSync('curl', ['-s', '-u', login, '-T', file, `${url}INBOX`]);
     if (!imap.SelectMailbox('Inbox')) throw new Error(imap.LastErrorText);
     const last = imap.NumMessages, bytes = new BinData(), before = peakKb();
-    if (!imap.FetchSingleBd(last, false, bytes)) throw new Error(imap.LastErrorText);
+    const fetch = () => {
+      if (!imap.FetchSingleBd(last, false, bytes)) throw new Error(imap.LastErrorText);
+    };
+    fetch();
     console.log(`  memory: ${((peakKb() - before) / 1024 / mb).toFixed(2)} times the mail`);
-    await times(`a mail of ${mb} MB`, () => imap.FetchSingleBd(last, false, bytes),
+    await times(`a mail of ${mb} MB`, fetch,
       () => execFileSync('curl', ['-s', '-u', login, '-o', '/dev/null', `${url}INBOX;MAILINDEX=${last}`]));
   }
 

@@ -15,6 +15,7 @@ const { Rest, Stream } = require('..');
 const total = 2 ** 30;
 
 if (process.argv[2] === 'server') {
+  process.on('disconnect', () => process.exit());  // also when the measurement fails or crashes
   const data = Buffer.alloc(1 << 20, 7);
   http.createServer((request, response) => {
     let count = 0;

@@ -22,7 +22,8 @@ async function startSink() {
   await once(probe, 'listening');
   const { port } = probe.address();
   probe.close();
-  const sink = spawn('smtp-sink', ['-u', 'nobody', `127.0.0.1:${port}`, '20'], { stdio: 'inherit' });
+  const sink = spawn('smtp-sink', ['-u', 'nobody', `127.0.0.1:${port}`, '20'], { stdio: 'ignore' });
+  process.on('exit', () => sink.kill());  // also when the work fails
   await sleep(300);
   return { port, sink };
 }

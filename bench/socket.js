@@ -12,6 +12,7 @@ const packet = 65536, packets = 16384, total = packet * packets;
 
 // A caller says in one byte what it wants: "g", to be given all, or "t", to have it taken and then be told so.
 if (process.argv[2] === 'peer') {
+  process.on('disconnect', () => process.exit());  // also when the measurement fails or crashes
   const data = Buffer.alloc(packet, 7);
   net.createServer({ noDelay: true }, (socket) => {
     let wanted, taken = 0;
@@ -48,22 +49,26 @@ const host = {
     socket.destroy();
   },
 };
+const must = (socket, result) => {
+  if (!result) throw new Error(socket.LastErrorText);
+  return result;
+};
 const connect = (port) => {
   const socket = Object.assign(new Socket(), { ReceivePacketSize: packet });
-  if (!socket.Connect('127.0.0.1', port, false, 5000)) throw new Error(socket.LastErrorText);
+  must(socket, socket.Connect('127.0.0.1', port, false, 5000));
   return socket;
 };
 const ours = {
   receive(port) {
     const socket = connect(port);
-    socket.SendString('g');
-    for (let count = 0; count < total;) count += socket.ReceiveBytes().length;
+    must(socket, socket.SendString('g'));
+    for (let count = 0; count < total;) count += must(socket, socket.ReceiveBytes().length);
   },
   send(port) {
     const socket = connect(port), data = Buffer.alloc(packet, 7);
-    socket.SendString('t');
-    for (let i = 0; i < packets; i++) socket.SendBytes(data);
-    socket.ReceiveByte(true);
+    must(socket, socket.SendString('t'));
+    for (let i = 0; i < packets; i++) must(socket, socket.SendBytes(data));
+    must(socket, socket.ReceiveByte(true));
   },
 };
 

@@ -13,6 +13,7 @@ const { Upload } = require('..');
 
 // Counts what comes and throws it away.
 if (process.argv[2] === 'peer') {
+  process.on('disconnect', () => process.exit());  // also when the measurement fails or crashes
   net.createServer({ noDelay: true }, (socket) => {
     let head = '', left = -1;
     socket.on('error', () => {});

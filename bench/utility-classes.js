@@ -51,6 +51,7 @@ try {
       const list = new quarvel[Class]();
       if (Class === 'StringArray') list.LoadFromFile(file);
       else list.AppendFromFile(1000, 'utf-8', file);
+      must(list);
       if (Class === 'StringArray') list.Sort(true);
       else list.Sort(true, true);
       if (Class === 'StringArray') list.SaveToFile(file + 2);
